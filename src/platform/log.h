@@ -1,0 +1,10 @@
+// The Android log.
+#pragma once
+
+enum LogPriority { kLogInfo = 4, kLogError = 6 };
+
+// On Android the system's, elsewhere log_host.cpp, which writes to stderr.
+#pragma GCC visibility push(default)
+extern "C" int __android_log_print(int priority, const char* tag, const char* format, ...)
+    __attribute__((format(printf, 3, 4)));
+#pragma GCC visibility pop

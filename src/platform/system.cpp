@@ -1,0 +1,47 @@
+#include "platform/system.h"
+
+#include <sched.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <string>
+
+#include "platform/processor_folder.h"
+
+namespace {
+
+std::string OnlineFile(int processor) {
+  const std::string folder = ProcessorFolder();
+  return folder.empty() ? folder : folder + "/cpu" + std::to_string(processor) + "/online";
+}
+
+}  // namespace
+
+int ConfiguredProcessors() { return static_cast<int>(sysconf(_SC_NPROCESSORS_CONF)); }
+
+void PinThreadToProcessorsFrom([[maybe_unused]] int first) {
+#ifdef __ANDROID__
+  cpu_set_t processors;
+  CPU_ZERO(&processors);
+  for (int i = first; i < ConfiguredProcessors(); ++i) CPU_SET(i, &processors);
+  sched_setaffinity(0, sizeof processors, &processors);
+#endif
+}
+
+bool ReadProcessorOnline(int processor, bool* online) {
+  const std::string path = OnlineFile(processor);
+  FILE* file = path.empty() ? nullptr : std::fopen(path.c_str(), "r");
+  if (!file) return false;
+  const int digit = std::fgetc(file);
+  std::fclose(file);
+  *online = digit == '1';
+  return digit == '0' || digit == '1';
+}
+
+bool SetProcessorOnline(int processor, bool online) {
+  const std::string path = OnlineFile(processor);
+  FILE* file = path.empty() ? nullptr : std::fopen(path.c_str(), "w");
+  if (!file) return false;
+  const bool written = std::fputs(online ? "1" : "0", file) >= 0;
+  return std::fclose(file) == 0 && written;
+}

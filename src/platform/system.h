@@ -1,0 +1,23 @@
+// Facts about the phone: system properties and processors.
+#pragma once
+
+// Longest value of a system property, with its final zero.
+constexpr int kPropertyValueMax = 92;
+
+// Writes the property's value, or "", into value[kPropertyValueMax] and returns
+// its length. On Android the system's, elsewhere system_host.cpp.
+#pragma GCC visibility push(default)
+extern "C" int __system_property_get(const char* name, char* value);
+#pragma GCC visibility pop
+
+// Processors that the machine has, offline ones included.
+int ConfiguredProcessors();
+
+// Restricts the calling thread to processors `first` and above. Does nothing off
+// Android: the machine's own scheduling stays as it is.
+void PinThreadToProcessorsFrom(int first);
+
+// Reads whether a processor is online, or switches it. False when the system
+// doesn't tell or refuses, and always off Android unless a test gave a folder.
+bool ReadProcessorOnline(int processor, bool* online);
+bool SetProcessorOnline(int processor, bool online);
