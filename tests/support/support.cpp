@@ -1,2 +1,0 @@
-// Keeps the library non-empty until shared fixtures need code of their own.
-#include "support/test_plane.h"
