@@ -1,0 +1,44 @@
+# Every target works on a fresh Debian 12 machine: it installs what it misses.
+
+BASE = g++ cmake ninja-build ccache googletest libgtest-dev pocl-opencl-icd ocl-icd-libopencl1
+FULL = $(BASE) libbenchmark-dev libturbojpeg0-dev
+ARM = g++-aarch64-linux-gnu qemu-user
+
+.PHONY: all demo test test-asan test-arm bench format clean
+
+all:
+	tools/install_packages $(FULL)
+	cmake --preset release
+	cmake --build build
+
+demo: all
+	mkdir -p demo
+	build/examples/render_burst demo
+	build/examples/fuse_photos demo/fused.jpg demo/normal.jpg demo/dark.jpg demo/darkest.jpg
+	@echo "Look at demo/fused.jpg; the burst it was made of lies beside it."
+
+test: all
+	ctest --preset release
+
+test-asan:
+	tools/install_packages $(BASE)
+	cmake --preset asan
+	cmake --build build-asan
+	ctest --preset asan
+
+# Everything that needs no GPU driver.
+test-arm:
+	tools/install_packages $(BASE) $(ARM)
+	cmake --preset aarch64
+	cmake --build build-aarch64
+	ctest --preset aarch64
+
+bench: all
+	for program in build/bench/*_bench; do $$program || exit 1; done
+
+format:
+	tools/install_packages clang-format git
+	git ls-files '*.h' '*.cpp' | xargs clang-format -i
+
+clean:
+	rm -rf build build-* demo
