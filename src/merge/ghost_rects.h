@@ -1,0 +1,65 @@
+// The rectangles around ghosts, in which alone the expensive repairs run.
+#pragma once
+
+#include <cstdint>
+
+#include "image/image.h"
+
+struct GlobalTransform;
+
+constexpr int kMaxGhostRects = 15;
+
+struct GhostRectList {
+  Rect rects[kMaxGhostRects];
+  int32_t count;
+};
+
+// Fills an emptied list. From the sixteenth rectangle on, the list is one
+// rectangle that covers the whole image, and stays so.
+class GhostRectCollector {
+ public:
+  GhostRectCollector(GhostRectList* list, int width, int height);
+  void Add(const Rect& rect);
+
+ private:
+  GhostRectList* list_;
+  Rect whole_;
+  bool full_ = false;
+};
+
+// Sorts the ghosts of a 0/255 difference mask by whether the reference is bright
+// there.
+//   diffMap    gray
+//   norm       the reference's copy of the same size; plane 0 is read
+//   bright     receives ghosts on bright ground, in the mask's coordinates
+//   others     receives the rest
+//   largeFlag  set to 1 when `bright` gets a rectangle; may be null
+// Returns 0, 4 or the code of a failed step.
+[[nodiscard]] int ScaleDiffImg(void* mem, const Image* diffMap, const Image* norm,
+                               GhostRectList* bright, GhostRectList* others, int64_t* largeFlag);
+
+// Moves the rectangles that hold more than 128 non-zero pixels of `mask` from
+// `rects` to `out`, which is emptied first. Both keep their order.
+void SplitRectsByMaskCount(const Image* mask, GhostRectList* rects, GhostRectList* out);
+
+// Appends the rectangles of the mask's 255 regions: to `overlapping` those that
+// overlap a rectangle of `reference`, to `separate` the rest. The other list of the
+// caller has no say. A list that is full becomes one rectangle that covers the
+// mask, behind which further ones go. Returns 0 or 4.
+[[nodiscard]] int GhostRectsFromMask(void* mem, const Image* mask, GhostRectList* separate,
+                                     GhostRectList* overlapping, const GhostRectList& reference,
+                                     const GhostRectList& other);
+
+// Finds ghosts in front of clipped highlights between two exposures.
+//   ref        0x604, plane 0 is read
+//   frame      the same of the other exposure, not aligned yet
+//   transform  maps frame onto ref at this size
+//   out        emptied, then filled in ref's coordinates
+// Returns 0, 4 or the code of a failed step.
+[[nodiscard]] int calcHighGhostRect(void* mem, const Image* ref, const Image* frame,
+                                    const GlobalTransform& transform, GhostRectList* out);
+
+// Brings rectangles of an image 1/scale as large to a frame of width x height and
+// grows them to multiples of 32. `widen` adds a margin of about 16 frame pixels
+// first.
+void ScaleGhostRects(GhostRectList* rects, int width, int height, int scale, bool widen);

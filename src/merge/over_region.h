@@ -1,0 +1,46 @@
+// The over-exposed frame's ghosts, the edges of clipped areas, and the mixer that
+// the repairs share.
+#pragma once
+
+#include <cstdint>
+
+#include "image/image.h"
+
+// Whether the rectangle of the over-exposed frame is aligned to the normal one
+// before the blend, or replaced under the mask whatever it shows.
+enum class OverRegionPass { kAlign = 0, kReplace = 1 };
+
+// Replaces ghosts of the over-exposed frame by the normal frame in its colours.
+//   normal, over  0x801 or 0x802; `over` changes inside the rectangle only, and
+//                 not at all after a failure
+//   ghostMask     gray, as large as the frames
+//   rect          left and top on multiples of 32
+//   work          an image of over's size and format, overwritten; one serves all
+//                 rectangles
+// The histograms are those of whole frames. Returns 0, 4 or the code of a failed
+// step.
+[[nodiscard]] int OverRegionAlignBlend(void* mem, const Image* normal, Image* over,
+                                       const Image* ghostMask, Rect rect,
+                                       const uint32_t histNormal[256], const uint32_t histOver[256],
+                                       OverRegionPass pass, Image* work);
+
+// a = (a * (128 - w) + b * w + 64) >> 7 in both planes of two 0x801 or 0x802 images;
+// chroma takes the weight of its block's top-left pixel. Weights run from 0 to 128.
+void BlendByWeight(Image* a, const Image* b, const Image* weights);
+
+// Marks the edges of the frame's clipped areas with the brightest luma around.
+//   small    gray or 0x604 copy of the frame, divided by 1 << shift; overwritten
+//   out      as large as the frame; plane 0 receives the marks, 0 elsewhere
+//   scratch  as large as the frame; plane 0 is overwritten
+// Returns 0, 4 or the code of a failed step.
+[[nodiscard]] int ZigzagMask(void* mem, const Image* frame, Image* small, int shift, Image* out,
+                             Image* scratch);
+
+// Draws a ring along the border of every large area of 240 or more: 255 in `out`
+// (gray), 0 elsewhere. Returns 0, 4 or the code of a failed step.
+[[nodiscard]] int OverEdge(void* mem, const Image* image, Image* out);
+
+// Weakens a ghost mask (gray, in place) where `other`, brought to the image's
+// brightness, agrees with it. Plane 0 of each counts.
+void GhostMap(const Image* image, const Image* other, Image* mask, const uint32_t histImage[256],
+              const uint32_t histOther[256]);
