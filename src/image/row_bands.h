@@ -3,22 +3,34 @@
 
 #include <algorithm>
 #include <atomic>
+#include <type_traits>
 
 #include "platform/workers.h"
+
+// Rows of a band that is worth handing to a thread: about 64K pixels, an even
+// number. Smaller planes become one band, which the caller does itself.
+inline int RowsPerBand(int width) { return std::max((1 << 15) / std::max(width, 1), 1) * 2; }
 
 // Calls rows(top, bottom) for bands of at most `chunk` rows until all of 0 to
 // height - 1 are done, on as many threads as there are bands, at most
 // WorkerCount(). Bands run in any order and side by side, so they must write
-// disjoint memory. Work on 4:2:0 chroma takes an even chunk.
+// disjoint memory. Work on 4:2:0 chroma takes an even chunk. A function with a
+// third argument is also given its thread's number, for scratch memory: 0 to
+// WorkerCount() - 1.
 template <typename Function>
 void ForRowBands(int height, int chunk, Function&& rows) {
   if (height <= 0) return;
   const int bands = (height - 1) / chunk + 1;
   std::atomic<int> next{0};
-  RunParticipants(std::min(bands, WorkerCount()), [&](int) {
+  RunParticipants(std::min(bands, WorkerCount()), [&](int worker) {
     for (int band = next++; band < bands; band = next++) {
       const int top = band * chunk;
-      rows(top, std::min(height - top, chunk) + top);
+      const int bottom = std::min(height - top, chunk) + top;
+      if constexpr (std::is_invocable_v<Function, int, int, int>) {
+        rows(top, bottom, worker);
+      } else {
+        rows(top, bottom);
+      }
     }
   });
 }
