@@ -1,0 +1,112 @@
+// Exposure fusion: blends two or three aligned exposures of one scene through
+// pyramids, first the luma (FusionRun), then the chroma (FusionUV). The GPU
+// fusion works on the same record with the same tables.
+#pragma once
+
+#include <cstdint>
+
+#include "image/image.h"
+#include "platform/memory.h"
+
+constexpr int kMaxFusionFrames = 3;
+constexpr int kMaxFusionLevels = 32;
+
+// Places in the frame list.
+constexpr int kRefIndex = 0;    // the normal exposure, which the others are aligned to
+constexpr int kLowIndex = 1;    // a darker one
+constexpr int kThirdIndex = 2;  // mode 1: a brighter one; mode 2: another darker one
+
+// The pyramid level on which the luminance adjustment works.
+constexpr int kAdjLevel = 3;
+
+// Entries of the saturation curve, which maps chroma of 12 bits.
+constexpr int kSaturationEntries = 4096;
+
+struct QHDR_FUSION_CTX {
+  void* owner;  // the engine's OpenCL handle; the CPU fusion never uses it
+  void* memHandle;
+  int32_t mode;  // 1 and 2: three frames; 3: two
+  int32_t sceneType;
+  int32_t frameCount;
+  int32_t bitDepth;  // 8 to 14
+
+  // The images belong to the driver. Frames and output have one format and size.
+  const Image* frames[kMaxFusionFrames];
+  Image* out;
+  int32_t uIndex;  // place of U in a chroma pair
+  int32_t vIndex;
+  // How far each frame may be used, 0 to 128. The reference frame's isn't read.
+  const Image* weightMap[kMaxFusionFrames];
+  int32_t mapShift;  // the maps enlarged 2^mapShift times cover the frames
+
+  // Stored by the driver after creation.
+  const Image* refMapImage;  // 0 to 255, as large as a weight map: portraits, kept as they are
+  const Image* maskImage;    // full size, mode 3 only: the zigzag mask
+  int64_t params[7];         // the engine's tuning values; 1, 2 and 6 are read
+
+  // Weights by luma or colour level, 4096 for full weight; 2^bitDepth entries each.
+  // Which ones hold values depends on the mode.
+  int16_t* lumaLut[4];
+  int16_t* chromaLut[5];
+  int16_t* adjKernel;  // 256 entries, by zigzag mask
+  Scratch<int16_t> tables;
+
+  // Pyramid planes of 16-bit samples; pitches count samples.
+  int32_t levelCount;
+  int32_t levelWidth[kMaxFusionLevels];
+  int32_t levelHeight[kMaxFusionLevels];
+  int32_t levelPitch[kMaxFusionLevels];
+  int16_t* pyrBlock;  // holds them all
+  // Each frame's weights. Those of the last frame give way to the blended result.
+  int16_t* levelFrame[kMaxFusionLevels][kMaxFusionFrames];
+
+  // CPU fusion: each frame's luma. Level 0 is never stored, of neither kind.
+  int16_t* levelLuma[kMaxFusionLevels][kMaxFusionFrames];
+
+  // GPU fusion: camera buffer descriptors, and further planes inside the block.
+  const int32_t* frameFds;
+  int32_t outFd;
+  int16_t* levelOut[kMaxFusionLevels];      // luma of the frame that is being blended
+  int16_t* coarseImage[kMaxFusionFrames];   // each frame's luma at kAdjLevel
+  int16_t* coarseWeight[kMaxFusionFrames];  // and its weights
+  int16_t* halfY[kMaxFusionFrames];         // frames and weights at chroma size
+  int16_t* halfU[kMaxFusionFrames];
+  int16_t* halfV[kMaxFusionFrames];
+  int16_t* halfWeight[kMaxFusionFrames];
+  int16_t* halfOut;
+  int16_t* halfOutWeight;
+};
+
+// Prepares a fusion of `frames` into `out`.
+//   frames     modes 1 and 2: three, mode 3: two; 0x801, 0x802 or 0xF02
+//   maps       a 0x701 image for each frame, all of one size
+//   maxLevels  0 or less for no limit
+// Returns null when bit depth, mode, format or a limit below four levels is
+// refused, or when there is no memory.
+QHDR_FUSION_CTX* CreateFusionContext(void* mem, void* owner, Image* const* frames, Image* out,
+                                     Image* const* maps, int mapShift, int maxLevels, int bitDepth,
+                                     int mode, int sceneType);
+
+// Frees the context; null does nothing.
+void DestroyFusionContext(QHDR_FUSION_CTX* ctx);
+
+// Fuses the luma into the output. Returns 0, or a code with the output untouched.
+[[nodiscard]] int FusionRun(QHDR_FUSION_CTX* ctx);
+
+// Fuses the chroma into the output, whose luma FusionRun must have written.
+// Always returns 0.
+[[nodiscard]] int FusionUV(QHDR_FUSION_CTX* ctx);
+
+// For the two creators. NewFusionContext makes a context with everything but
+// pitches and planes of the pyramid, which start as zeros; FreeFusionContext
+// frees all but pyrBlock.
+QHDR_FUSION_CTX* NewFusionContext(void* mem, void* owner, Image* const* frames, Image* out,
+                                  Image* const* maps, int mapShift, int maxLevels, int bitDepth,
+                                  int mode, int sceneType);
+void FreeFusionContext(QHDR_FUSION_CTX* ctx);
+
+// The curve over fused chroma of 12 bits, 2048 being neutral: stretches colours
+// by `strength` percent in the middle half of the range and compresses the rest.
+// Sample is uint8_t for 8 bits, uint16_t otherwise.
+template <typename Sample>
+void BuildSaturationCurve(int64_t strength, int bitDepth, Sample curve[kSaturationEntries]);
