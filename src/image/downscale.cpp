@@ -1,0 +1,268 @@
+#include "image/downscale.h"
+
+#include <algorithm>
+#include <cstring>
+#include <type_traits>
+
+#include "image/format.h"
+#include "platform/memory.h"
+
+namespace {
+
+constexpr int kMaxTaps = 8;
+
+// A mean out of a sum: (sum + round) >> shift.
+struct Mean {
+  int round;
+  int shift;
+};
+
+template <typename Src, typename Dst>
+Dst Divide(uint32_t sum, Mean mean) {
+  const uint32_t value = (sum + mean.round) >> mean.shift;
+  if constexpr (sizeof(Src) > sizeof(Dst)) return static_cast<Dst>(std::min(value, 255u));
+  return static_cast<Dst>(value);
+}
+
+// Adds up kTaps samples of a line of kFactor, evenly spaced from `first` on.
+template <typename Sample, int kFactor, int kTaps>
+uint32_t SumTaps(const Sample* line, int first) {
+  constexpr int kStep = kFactor / kTaps;
+  constexpr int kBytes = kFactor * sizeof(Sample);
+  uint32_t sum = 0;
+  if constexpr (kBytes <= 8) {
+    // One load for the whole line: loops with strided loads stay scalar code.
+    using Word = std::conditional_t<kBytes == 8, uint64_t, uint32_t>;
+    Word word = 0;
+    std::memcpy(&word, line, kBytes);
+    for (int i = 0; i < kTaps; ++i) {
+      sum += static_cast<Sample>(word >> (8 * sizeof(Sample) * (first + i * kStep)));
+    }
+  } else {
+    for (int i = 0; i < kTaps; ++i) sum += line[first + i * kStep];
+  }
+  return sum;
+}
+
+// Writes the means of blocks `begin` to `end` - 1, which lie within the kTaps rows.
+template <typename Src, typename Dst, int kFactor, int kTaps>
+void AverageBlocks(const Src* const* rows, int first, Dst* __restrict dst, int begin, int end,
+                   Mean mean) {
+  const Src* row[kTaps];
+  std::copy_n(rows, kTaps, row);
+  for (int x = begin; x < end; ++x) {
+    uint32_t sum = 0;
+    for (int i = 0; i < kTaps; ++i)
+      sum += SumTaps<Src, kFactor, kTaps>(row[i] + x * kFactor, first);
+    dst[x] = Divide<Src, Dst>(sum, mean);
+  }
+}
+
+template <typename Src, typename Dst>
+using BlockFunction = void (*)(const Src* const* rows, int first, Dst* dst, int begin, int end,
+                               Mean mean);
+
+template <typename Src, typename Dst>
+BlockFunction<Src, Dst> ChooseBlocks(int factor, int taps) {
+  if (taps == 4)
+    return factor == 8 ? AverageBlocks<Src, Dst, 8, 4> : AverageBlocks<Src, Dst, 16, 4>;
+  switch (factor) {
+    case 2:
+      return AverageBlocks<Src, Dst, 2, 2>;
+    case 4:
+      return AverageBlocks<Src, Dst, 4, 2>;
+    case 8:
+      return AverageBlocks<Src, Dst, 8, 2>;
+    default:
+      return AverageBlocks<Src, Dst, 16, 2>;
+  }
+}
+
+// What to sample for one plane of the result.
+struct Sampling {
+  int plane;  // of the source
+  int first;  // 1 for the second member of interleaved chroma
+  int factor;
+  int taps;  // in each direction
+  Mean mean;
+};
+
+// Taps beyond the last column or row move to the last but one.
+int Inside(int position, int size) { return position < size ? position : size - 2; }
+
+template <typename Src, typename Dst>
+void AveragePlane(const Image& src, const Sampling& from, const Image& dst, int dstPlane,
+                  const Rect& area) {
+  const PlaneInfo& info = FindFormat(src.format)->plane[from.plane];
+  const bool pairs = info.yShare == 2;
+  const int width = pairs ? src.width & ~1 : src.width;  // an odd column has no chroma
+  const int lines = src.height / info.yShare;
+  const int step = from.factor / from.taps;
+  const auto averageBlocks = ChooseBlocks<Src, Dst>(from.factor, from.taps);
+  const int whole = std::max(std::min(width / from.factor, area.right), area.left);
+  for (int y = area.top; y < area.bottom; ++y) {
+    const Src* rows[kMaxTaps];
+    for (int i = 0; i < from.taps; ++i) {
+      const int line = Inside(y * from.factor + i * step, src.height) / info.yShare;
+      rows[i] = Row<Src>(src, from.plane, std::min(line, lines - 1));
+    }
+    Dst* out = Row<Dst>(dst, dstPlane, y);
+    averageBlocks(rows, from.first, out, area.left, whole, from.mean);
+    for (int x = whole; x < area.right; ++x) {
+      const int column = Inside(x * from.factor, width);
+      uint32_t sum = 0;
+      for (int i = 0; i < from.taps; ++i) {
+        const int tap = Inside(column + i * step, width) + from.first;
+        for (int j = 0; j < from.taps; ++j) sum += rows[j][tap];
+      }
+      out[x] = Divide<Src, Dst>(sum, from.mean);
+    }
+  }
+}
+
+struct Conversion {
+  uint32_t dst;
+  uint32_t src;
+  int factors;  // their sum
+};
+
+constexpr Conversion kConversions[] = {
+    {QVL_PAF_GRAY, QVL_PAF_YUV444P, 1 | 2 | 4 | 8},
+    {QVL_PAF_GRAY, QVL_PAF_GRAY, 1 | 2 | 4 | 8},
+    {QVL_PAF_GRAY, QVL_PAF_NV12, 1 | 2 | 4 | 8},
+    {QVL_PAF_GRAY, QVL_PAF_NV21, 1 | 2 | 4 | 8},
+    {QVL_PAF_GRAY, QVL_PAF_GRAY16, 2 | 4 | 8},
+    {QVL_PAF_GRAY, QVL_PAF_P010_LSB, 2 | 4 | 8},
+    {QVL_PAF_YUV444P, QVL_PAF_YUV444P, 2 | 4},
+    {QVL_PAF_YUV444P, QVL_PAF_NV12, 4 | 8 | 16},
+    {QVL_PAF_YUV444P, QVL_PAF_NV21, 4 | 8 | 16},
+    {QVL_PAF_YUV444P, QVL_PAF_P010_LSB, 4 | 8 | 16},
+    {QVL_PAF_GRAY16, QVL_PAF_P010_LSB, 2 | 4 | 8},
+    {QVL_PAF_YUV444P16, QVL_PAF_P010_LSB, 4 | 8 | 16},
+};
+
+bool CanDownscale(uint32_t src, uint32_t dst, int factor) {
+  if ((factor & (factor - 1)) != 0) return false;
+  for (const Conversion& known : kConversions) {
+    if (known.src == src && known.dst == dst) return (known.factors & factor) != 0;
+  }
+  return false;
+}
+
+// The part of the small image that covers the rectangle.
+Rect CoveringArea(const Rect& rect, int factor, const Image& dst) {
+  const auto begin = [&](int edge) { return std::max((edge / factor - 1) & ~1, 0); };
+  return {begin(rect.left), begin(rect.top),
+          std::min(DownscaledSize(rect.right, factor), dst.width),
+          std::min(DownscaledSize(rect.bottom, factor), dst.height)};
+}
+
+template <typename Sample>
+void ReplicatePlane(const Image& image, int plane, const Rect& valid) {
+  for (int y = valid.top; y < valid.bottom; ++y) {
+    Sample* row = Row<Sample>(image, plane, y);
+    std::fill(row, row + valid.left, row[valid.left]);
+    std::fill(row + valid.right, row + image.width, row[valid.right - 1]);
+  }
+  const int bytes = image.width * static_cast<int>(sizeof(Sample));
+  for (int y = 0; y < image.height; ++y) {
+    const int nearest = std::clamp(y, valid.top, valid.bottom - 1);
+    if (y != nearest) MMemCpy(Row<void>(image, plane, y), Row<void>(image, plane, nearest), bytes);
+  }
+}
+
+}  // namespace
+
+int DownscaleImage(const Image* src, Image* dst, int factor, const Rect* rect) {
+  if (factor < 1) return QHDR_ERR_UNSUPPORTED;
+  if (dst->width != DownscaledSize(src->width, factor) ||
+      dst->height != DownscaledSize(src->height, factor)) {
+    return QHDR_ERR_INVALID_PARAM;
+  }
+  if (!CanDownscale(src->format, dst->format, factor)) return QHDR_ERR_UNSUPPORTED;
+
+  Rect area = CoveringArea(rect ? *rect : Rect{0, 0, src->width, src->height}, factor, *dst);
+  if (factor == 1) {
+    area.right = std::min(area.right, src->width);
+    area.bottom = std::min(area.bottom, src->height);
+    CopyPlane(Row<uint8_t>(*dst, 0, area.top) + area.left, dst->pitch[0],
+              Row<uint8_t>(*src, 0, area.top) + area.left, src->pitch[0], Width(area),
+              Height(area));
+    ReplicateBorder(dst, area);
+    return QHDR_OK;
+  }
+
+  const FormatInfo& from = *FindFormat(src->format);
+  const FormatInfo& to = *FindFormat(dst->format);
+  const bool wideSource = from.sampleBytes == 2;
+  const bool narrowing = wideSource && to.sampleBytes == 1;
+  const auto averagePlane = !wideSource ? AveragePlane<uint8_t, uint8_t>
+                            : narrowing ? AveragePlane<uint16_t, uint8_t>
+                                        : AveragePlane<uint16_t, uint16_t>;
+  for (int k = 0; k < to.planes; ++k) {
+    const bool pairs = k > 0 && from.planes == 2;
+    const int taps = factor < 8 || pairs ? 2 : 4;
+    Mean mean = taps == 2 ? Mean{2, 2} : Mean{8, 4};
+    if (narrowing) {
+      mean.shift += 2;
+      // Gray images round the 8-bit value, colour images the 10-bit one.
+      if (to.planes == 1) mean.round *= 4;
+    }
+    const bool second = pairs && (k == 2) != (src->format == QVL_PAF_NV21);
+    averagePlane(*src, {pairs ? 1 : k, second ? 1 : 0, factor, taps, mean}, *dst, k, area);
+  }
+  ReplicateBorder(dst, area);
+  return QHDR_OK;
+}
+
+namespace {
+
+template <typename Dst>
+void BlockMean(const uint8_t* src, int srcWidth, int srcHeight, int srcPitch, Dst* dst,
+               int dstWidth, int dstHeight, int dstPitch, int k) {
+  constexpr BlockFunction<uint8_t, Dst> kWholeBlocks[] = {
+      AverageBlocks<uint8_t, Dst, 1, 1>, AverageBlocks<uint8_t, Dst, 2, 2>,
+      AverageBlocks<uint8_t, Dst, 4, 4>, AverageBlocks<uint8_t, Dst, 8, 8>};
+  const Mean mean = {k > 0 ? 1 << (2 * k - 1) : 0, 2 * k};
+  for (int y = 0; y < dstHeight; ++y) {
+    const int top = std::min(y << k, srcHeight);
+    const int bottom = std::min((y + 1) << k, srcHeight);
+    Dst* out = dst + int64_t{y} * dstPitch;
+    int x = 0;
+    if (k <= 3 && bottom - top == 1 << k) {
+      const uint8_t* rows[kMaxTaps];
+      for (int i = 0; i < 1 << k; ++i) rows[i] = src + int64_t{top + i} * srcPitch;
+      x = std::min(srcWidth >> k, dstWidth);
+      kWholeBlocks[k](rows, 0, out, 0, x, mean);
+    }
+    for (; x < dstWidth; ++x) {
+      const int left = std::min(x << k, srcWidth);
+      const int right = std::min((x + 1) << k, srcWidth);
+      uint32_t sum = 0;
+      for (int row = top; row < bottom; ++row) {
+        for (int i = left; i < right; ++i) sum += src[int64_t{row} * srcPitch + i];
+      }
+      out[x] = Divide<uint8_t, Dst>(sum, mean);
+    }
+  }
+}
+
+}  // namespace
+
+void BlockMeanU8(const uint8_t* src, int srcWidth, int srcHeight, int srcPitch, uint8_t* dst,
+                 int dstWidth, int dstHeight, int dstPitch, int k) {
+  BlockMean(src, srcWidth, srcHeight, srcPitch, dst, dstWidth, dstHeight, dstPitch, k);
+}
+
+void BlockMeanU8ToU16(const uint8_t* src, int srcWidth, int srcHeight, int srcPitch, uint16_t* dst,
+                      int dstWidth, int dstHeight, int dstPitch, int k) {
+  BlockMean(src, srcWidth, srcHeight, srcPitch, dst, dstWidth, dstHeight, dstPitch, k);
+}
+
+void ReplicateBorder(Image* image, const Rect& valid) {
+  if (Width(valid) < 1 || Height(valid) < 1) return;
+  const FormatInfo& format = *FindFormat(image->format);
+  const auto replicatePlane =
+      format.sampleBytes == 2 ? ReplicatePlane<uint16_t> : ReplicatePlane<uint8_t>;
+  for (int k = 0; k < format.planes; ++k) replicatePlane(*image, k, valid);
+}
