@@ -16,13 +16,14 @@ inline int RowsPerBand(int width) { return std::max((1 << 15) / std::max(width, 
 // WorkerCount(). Bands run in any order and side by side, so they must write
 // disjoint memory. Work on 4:2:0 chroma takes an even chunk. A function with a
 // third argument is also given its thread's number, for scratch memory: 0 to
-// WorkerCount() - 1.
+// WorkerCount() - 1. At most maxThreads threads work; below 1 there is no limit.
 template <typename Function>
-void ForRowBands(int height, int chunk, Function&& rows) {
+void ForRowBands(int height, int chunk, Function&& rows, int maxThreads = 0) {
   if (height <= 0) return;
   const int bands = (height - 1) / chunk + 1;
+  const int threads = std::min(bands, WorkerCount());
   std::atomic<int> next{0};
-  RunParticipants(std::min(bands, WorkerCount()), [&](int worker) {
+  RunParticipants(maxThreads < 1 ? threads : std::min(threads, maxThreads), [&](int worker) {
     for (int band = next++; band < bands; band = next++) {
       const int top = band * chunk;
       const int bottom = std::min(height - top, chunk) + top;

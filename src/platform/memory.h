@@ -28,7 +28,7 @@ template <typename T>
 class Scratch {
  public:
   Scratch() = default;
-  Scratch(void* mem, size_t count) { Allocate(mem, count); }
+  Scratch(void* mem, size_t count) { static_cast<void>(Allocate(mem, count)); }
   ~Scratch() { Release(); }
   Scratch(const Scratch&) = delete;
   Scratch& operator=(const Scratch&) = delete;
