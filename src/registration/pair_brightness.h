@@ -1,0 +1,21 @@
+// Brings two differently exposed frames to one brightness, so that their luma can
+// be compared.
+#pragma once
+
+#include <cstdint>
+
+#include "image/image.h"
+
+// What a frame's luma looks like as a whole.
+struct LumaStatistics {
+  int mean;
+  const uint32_t* histogram;  // 256 counts
+};
+
+// Points the darker of *ref and *frame (the frame, when their means are equal) to
+// *matched, a gray copy of its luma with the distribution of the other. Both have
+// one size, and the caller releases *matched with the same `mem`. Returns 0, or 4
+// with nothing changed.
+[[nodiscard]] int MatchPairBrightness(void* mem, const Image** ref, const Image** frame,
+                                      LumaStatistics ofRef, LumaStatistics ofFrame,
+                                      Image** matched);

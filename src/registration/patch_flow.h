@@ -1,0 +1,29 @@
+// Dense alignment of whole frames: where each 16x16 block of a reference lies in
+// another frame of the same scene.
+//
+// The answer is a pair of block offset maps (registration/transform.h), in whole
+// pixels. Calls for different frames may run side by side.
+#pragma once
+
+#include <cstdint>
+
+#include "image/image.h"
+
+// Aligns two frames whose exposures may differ, after bringing them to one
+// brightness.
+//   ref, frame     8-bit luma in plane 0, equally large, at least 32 x 32
+//   mean..., hist...  statistics of the two frames' luma; those of scaled copies do
+//   offX, offY     all 0 (no motion) when the alignment fails
+// Returns 0, 3 (block size other than 16, maps untouched; or frames too small) or 4.
+[[nodiscard]] int LocalAlignTask(void* mem, const Image* ref, const Image* frame, int meanRef,
+                                 int meanFrame, const uint32_t histRef[256],
+                                 const uint32_t histFrame[256], int32_t* offX, int32_t* offY,
+                                 int blockSize);
+
+// The same for frames of equal brightness.
+//   robust  0 compares patches by their squared differences around the mean; other
+//           values take the search that copes with clipped areas and still scenes
+//   levels  how often the frames are halved, 2 to 9; fewer when they are small
+// Returns 0, or 3 or 4 as above with the maps untouched.
+[[nodiscard]] int CalcPatchFlow(const Image* ref, const Image* cur, int32_t* offX, int32_t* offY,
+                                int blockSize, int robust, int levels);
