@@ -17,44 +17,49 @@ struct Mean {
   int shift;
 };
 
-template <typename Src, typename Dst>
-Dst Divide(uint32_t sum, Mean mean) {
-  const uint32_t value = (sum + mean.round) >> mean.shift;
-  if constexpr (sizeof(Src) > sizeof(Dst)) return static_cast<Dst>(std::min(value, 255u));
+template <typename Src, typename Dst, typename Sum>
+Dst Divide(Sum sum, Mean mean) {
+  const Sum value = static_cast<Sum>(sum + mean.round) >> mean.shift;
+  if constexpr (sizeof(Src) > sizeof(Dst)) return static_cast<Dst>(std::min<Sum>(value, 255));
   return static_cast<Dst>(value);
 }
 
-// Adds up kTaps samples of a line of kFactor, evenly spaced from `first` on.
-template <typename Sample, int kFactor, int kTaps>
-uint32_t SumTaps(const Sample* line, int first) {
-  constexpr int kStep = kFactor / kTaps;
-  constexpr int kBytes = kFactor * sizeof(Sample);
-  uint32_t sum = 0;
-  if constexpr (kBytes <= 8) {
-    // One load for the whole line: loops with strided loads stay scalar code.
-    using Word = std::conditional_t<kBytes == 8, uint64_t, uint32_t>;
-    Word word = 0;
-    std::memcpy(&word, line, kBytes);
-    for (int i = 0; i < kTaps; ++i) {
-      sum += static_cast<Sample>(word >> (8 * sizeof(Sample) * (first + i * kStep)));
-    }
-  } else {
-    for (int i = 0; i < kTaps; ++i) sum += line[first + i * kStep];
-  }
-  return sum;
-}
+// The integer type of that many bytes.
+template <int kBytes>
+using Word = std::conditional_t<
+    kBytes == 1, uint8_t,
+    std::conditional_t<kBytes == 2, uint16_t, std::conditional_t<kBytes == 4, uint32_t, uint64_t>>>;
 
-// Writes the means of blocks `begin` to `end` - 1, which lie within the kTaps rows.
+// Writes the means of blocks `begin` to `end` - 1, which lie within the kTaps rows. Of
+// each row's kFactor samples, kTaps count, evenly spaced from `first` on.
 template <typename Src, typename Dst, int kFactor, int kTaps>
 void AverageBlocks(const Src* const* rows, int first, Dst* __restrict dst, int begin, int end,
                    Mean mean) {
+  constexpr int kStep = kFactor / kTaps;
+  constexpr int kBytes = kFactor * sizeof(Src);
   const Src* row[kTaps];
   std::copy_n(rows, kTaps, row);
   for (int x = begin; x < end; ++x) {
-    uint32_t sum = 0;
-    for (int i = 0; i < kTaps; ++i)
-      sum += SumTaps<Src, kFactor, kTaps>(row[i] + x * kFactor, first);
-    dst[x] = Divide<Src, Dst>(sum, mean);
+    if constexpr (kBytes <= 8) {
+      // One load for all samples of a row, as compilers vectorise strided loads badly.
+      // Their sum fits the same word.
+      Word<kBytes> sum = 0;
+      for (int j = 0; j < kTaps; ++j) {
+        Word<kBytes> samples;
+        std::memcpy(&samples, row[j] + x * kFactor, kBytes);
+        samples >>= 8 * sizeof(Src) * first;
+        for (int i = 0; i < kTaps; ++i) {
+          sum += static_cast<Src>(samples >> (8 * sizeof(Src) * kStep * i));
+        }
+      }
+      dst[x] = Divide<Src, Dst>(sum, mean);
+    } else {
+      uint32_t sum = 0;
+      for (int j = 0; j < kTaps; ++j) {
+        for (int i = 0; i < kTaps; ++i) sum += row[j][x * kFactor + first + i * kStep];
+      }
+      dst[x] = Divide<Src, Dst>(sum, mean);
+    }
   }
 }
 
