@@ -1,0 +1,71 @@
+#include "nn/core/capacity.h"
+
+#include <algorithm>
+
+#include "nn/cpu/environment.h"
+
+namespace {
+
+template <typename Function>
+uint32_t for_each_buffer(kelp_net* net, Function&& visit) {
+  for (uint32_t i = 0; i < net->tensors.count; ++i) {
+    auto* tensor = object_at<kelp_tensor>(net, element(net, net->tensors, i));
+    if (tensor->data == 0) continue;
+    if (const uint32_t status = visit(*tensor)) return status;
+  }
+  return kelp_ok;
+}
+
+// Saturates well above every size that is accepted.
+uint64_t times(uint64_t a, uint64_t b) {
+  return std::min(a * std::min(b, uint64_t{1} << 31), uint64_t{1} << 32);
+}
+
+uint64_t round_up(uint64_t value, uint64_t unit) {
+  return unit > 1 && unit <= 4096 ? (value + unit - 1) / unit * unit : value;
+}
+
+}  // namespace
+
+uint64_t kelp_tensor_bytes(const kelp_tensor& tensor) {
+  const kelp_dims& d = tensor.dims;
+  if (std::min({d.n, d.c, d.h, d.w, d.d}) < 1) return 0;
+  const uint64_t n = d.n, c = d.c, h = d.h, w = d.w;
+  uint64_t elements;
+  if ((tensor.layout & ~1u) == kelp_planar5) {
+    elements = times(times(times(round_up(w, std::max(tensor.pack, 4u)), h), d.d), c);
+  } else if (element_bytes(tensor.dtype) == 4) {
+    elements = times(round_up(times(w, h), tensor.align[1]), times(c, d.d));
+  } else {
+    elements = times(times(round_up(w, tensor.align[3]), h), times(c, d.d));
+  }
+  const uint64_t bytes = times(times(elements, n), element_bytes(tensor.dtype));
+  return bytes > UINT32_MAX ? 0 : bytes;
+}
+
+uint32_t kelp_note_capacities(kelp_net* net) {
+  // Tensors that share a buffer get the largest need of them all.
+  const auto grow_to = [&](uint32_t buffer, uint32_t bytes) {
+    return for_each_buffer(net, [&](kelp_tensor& tensor) -> uint32_t {
+      if (tensor.data == buffer) tensor.capacity = std::max(tensor.capacity, bytes);
+      return kelp_ok;
+    });
+  };
+  static_cast<void>(for_each_buffer(net, [](kelp_tensor& tensor) -> uint32_t {
+    tensor.capacity = 0;
+    return kelp_ok;
+  }));
+  return for_each_buffer(net, [&](kelp_tensor& tensor) -> uint32_t {
+    const uint64_t bytes = kelp_tensor_bytes(tensor);
+    if (bytes == 0) return kelp_bad_argument;
+    if (!kelp_cpu_plan_holds(net, tensor.data, bytes)) return kelp_mismatch;
+    return grow_to(tensor.data, static_cast<uint32_t>(bytes));
+  });
+}
+
+uint32_t kelp_check_capacities(kelp_net* net) {
+  return for_each_buffer(net, [](kelp_tensor& tensor) -> uint32_t {
+    const uint64_t bytes = kelp_tensor_bytes(tensor);
+    return bytes == 0 || bytes > tensor.capacity ? kelp_bad_argument : kelp_ok;
+  });
+}

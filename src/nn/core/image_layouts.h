@@ -1,0 +1,53 @@
+// Layout codes of the tensors that hold the planes of a camera picture.
+#pragma once
+
+#include <initializer_list>
+
+#include "nn/core/shape.h"
+
+enum kelp_plane_layout : uint32_t {
+  plane_y = 39,
+  plane_u = 40,
+  plane_v = 41,
+  plane_uv = 42,  // interleaved chroma; 43 is the other order, accepted alike
+};
+
+// Whether a layer's inputs are these planes.
+inline bool planes_are(const shape_rule_context& s,
+                       std::initializer_list<kelp_plane_layout> expected) {
+  if (s.input_count() != expected.size()) return false;
+  uint32_t i = 0;
+  for (const kelp_plane_layout plane : expected) {
+    const uint32_t layout = s.layout(i++);
+    if (plane == plane_uv ? (layout & ~1u) != plane_uv : layout != plane) return false;
+  }
+  return true;
+}
+
+enum class plane_set { packed, y_uv, y_u_v, y_v_u };
+
+// One packed buffer is always accepted.
+inline bool accepts_planes(const shape_rule_context& s, plane_set planes) {
+  if (s.input_count() == 1) return true;
+  switch (planes) {
+    case plane_set::y_uv:
+      return planes_are(s, {plane_y, plane_uv});
+    case plane_set::y_u_v:
+      return planes_are(s, {plane_y, plane_u, plane_v});
+    case plane_set::y_v_u:
+      return planes_are(s, {plane_y, plane_v, plane_u});
+    case plane_set::packed:
+      return false;
+  }
+  return false;
+}
+
+// Rule of an image-format kind: what it takes, its output's channels (0: the
+// input's), and the words that hold the output's height and width (0: the input's).
+template <plane_set planes, int channels, int height_word = 0, int width_word = 0>
+uint32_t infer_picture(shape_rule_context& s) {
+  if (!accepts_planes(s, planes)) return kelp_bad_argument;
+  const shape in = s.in();
+  return s.set4(in.n, channels ? i32(channels) : in.c, height_word ? s.w(height_word) : in.h,
+                width_word ? s.w(width_word) : in.w);
+}

@@ -1,0 +1,223 @@
+#include "nn/core/interfaces.h"
+
+#include <cstring>
+
+#include "nn/core/driver.h"
+#include "nn/core/options.h"
+#include "nn/core/subgraph.h"
+#include "nn/core/tensor.h"
+#include "nn/cpu/environment.h"
+
+const uint32_t kelp_version[4] = {1, 2, 0, 596};
+
+namespace {
+
+// Queries that ask what a device can do with a model.
+enum query_key : uint32_t {
+  query_work_size = 0x40000001,
+  query_feature1 = 0x80000001,
+  query_feature2 = 0x80000002,
+  query_feature4 = 0x80000004,
+};
+
+template <const kelp_net_ops* ops>
+uint32_t create(kelp_net** handle, kelp_net* net, uint32_t, const void*, uint32_t, void* workspace,
+                uint32_t work_size, const kelp_options* options) {
+  net->flags &= ~kelp_own_workspace;
+  if (!workspace && work_size != 0) {
+    *handle = nullptr;
+    return kelp_bad_argument;
+  }
+  net->ops = ops;
+  if (ops == &QelN_GPU) {
+    if (net->flags & kelp_accepts_options) {
+      net->options = reinterpret_cast<uint64_t>(options);
+    } else if (options) {
+      return kelp_unsupported;
+    }
+  }
+  return kelp_net_attach(net);
+}
+
+template <const kelp_net_ops* ops>
+uint32_t create_own_workspace(kelp_net**, kelp_net* net, uint32_t, const void*, uint32_t,
+                              const kelp_options*) {
+  net->ops = ops;
+  if (const uint32_t status = kelp_net_own_workspace(net)) return status;
+  const uint32_t status = kelp_net_attach(net);
+  if (status) kelp_net_free_workspace(net);
+  return status;
+}
+
+uint32_t cpu_forward(kelp_net* net, const kelp_options* options) {
+  if (!net->work_base || !net->const_base) return kelp_not_ready;
+  return kelp_net_run_from(net, options, nullptr, nullptr);
+}
+
+uint32_t gpu_forward(kelp_net* net, const kelp_options* options) {
+  if (options && options->mode != 0) return kelp_unsupported;
+  return kelp_net_run_from(net, options, nullptr, nullptr);
+}
+
+uint32_t release(kelp_net* net) {
+  kelp_net_detach(net);
+  net->flags |= kelp_must_prepare;
+  return kelp_ok;
+}
+
+template <kelp_side side>
+void get_tensor(kelp_net* net, uint32_t index, uint64_t* tensor) {
+  const kelp_tensor* found = kelp_find_io_tensor(net, side, index);
+  if (found && tensor) *tensor = reinterpret_cast<uint64_t>(found);
+}
+
+template <kelp_side side, auto set>
+void setter(kelp_net* net, uint32_t index, auto value) {
+  set(net, side, index, value);
+}
+
+template <kelp_side side>
+float tensor_scale(kelp_net* net, uint32_t index) {
+  const kelp_tensor* tensor = kelp_find_io_tensor(net, side, index);
+  return tensor ? tensor->scale : 1.0f;
+}
+
+template <kelp_side side>
+int32_t tensor_zero_point(kelp_net* net, uint32_t index) {
+  const kelp_tensor* tensor = kelp_find_io_tensor(net, side, index);
+  return tensor ? tensor->zero_point : 0;
+}
+
+float layer_scale(kelp_net* net, uint32_t index) {
+  const kelp_ref layer = kelp_net_input_layer(net, index);
+  return layer ? object_at<kelp_input_layer>(net, layer)->scale : 1.0f;
+}
+
+int32_t layer_zero_point(kelp_net* net, uint32_t index) {
+  const kelp_ref layer = kelp_net_input_layer(net, index);
+  return layer ? object_at<kelp_input_layer>(net, layer)->zero_point : 0;
+}
+
+template <kelp_side side>
+uint32_t get_dims(kelp_net* net, uint32_t index, int32_t* dims, uint32_t capacity) {
+  // Output extents are known only once shapes are inferred.
+  if (side == kelp_side::output && kelp_net_prepare(net)) return 0;
+  const kelp_binding* user = kelp_find_binding(net, side, index);
+  return user ? kelp_get_dims(*user, dims, capacity) : 0;
+}
+
+template <kelp_side side>
+uint32_t get_type(kelp_net* net, uint32_t index) {
+  const kelp_binding* user = kelp_find_binding(net, side, index);
+  return user ? user->dtype : UINT32_MAX;
+}
+
+template <kelp_side side>
+uint32_t get_layout(kelp_net* net, uint32_t index) {
+  const kelp_binding* user = kelp_find_binding(net, side, index);
+  return user ? user->layout : UINT32_MAX;
+}
+
+uint32_t input_count(kelp_net* net) { return net->inputs.count; }
+uint32_t output_count(kelp_net* net) { return net->outputs.count; }
+
+uint32_t query(const kelp_net* header, uint32_t key) {
+  if (key == query_work_size) return header->work_size;
+  return key == query_feature1 || key == query_feature2 || key == query_feature4;
+}
+
+uint32_t get_version(uint32_t version[4]) {
+  std::memcpy(version, kelp_version, sizeof kelp_version);
+  return kelp_ok;
+}
+
+// What the graph driver offers alike to processors and GPUs.
+constexpr kelp_net_ops graph_ops() {
+  constexpr kelp_side in = kelp_side::input, out = kelp_side::output;
+  kelp_net_ops ops = {};
+  ops.release = release;
+  ops.set_input_data = setter<in, kelp_set_data>;
+  ops.set_input_dims = setter<in, kelp_set_dims>;
+  ops.set_input_align = setter<in, kelp_set_align>;
+  ops.set_input_type = setter<in, kelp_set_type>;
+  ops.set_input_layout = setter<in, kelp_set_layout>;
+  ops.get_input_dims = get_dims<in>;
+  ops.get_input_type = get_type<in>;
+  ops.get_input_layout = get_layout<in>;
+  ops.get_input_count = input_count;
+  ops.set_output_data = setter<out, kelp_set_data>;
+  ops.set_output_dims = setter<out, kelp_set_dims>;
+  ops.set_output_align = setter<out, kelp_set_align>;
+  ops.set_output_type = setter<out, kelp_set_type>;
+  ops.set_output_layout = setter<out, kelp_set_layout>;
+  ops.get_output_scale = tensor_scale<out>;
+  ops.get_output_zero_point = tensor_zero_point<out>;
+  ops.get_output_dims = get_dims<out>;
+  ops.get_output_type = get_type<out>;
+  ops.get_output_layout = get_layout<out>;
+  ops.get_output_count = output_count;
+  ops.query = query;
+  ops.set_param = kelp_net_set_param;
+  return ops;
+}
+
+constexpr kelp_net_ops cpu_ops() {
+  kelp_net_ops ops = graph_ops();
+  ops.create = create<&QelN_CPU>;
+  ops.create_own_workspace = create_own_workspace<&QelN_CPU>;
+  ops.forward = cpu_forward;
+  ops.get_input_scale = layer_scale;
+  ops.get_input_zero_point = layer_zero_point;
+  return ops;
+}
+
+constexpr kelp_net_ops gpu_ops() {
+  kelp_net_ops ops = graph_ops();
+  ops.create = create<&QelN_GPU>;
+  ops.create_own_workspace = create_own_workspace<&QelN_GPU>;
+  ops.forward = gpu_forward;
+  ops.get_input_tensor = get_tensor<kelp_side::input>;
+  ops.get_input_scale = tensor_scale<kelp_side::input>;
+  ops.get_input_zero_point = tensor_zero_point<kelp_side::input>;
+  ops.get_output_tensor = get_tensor<kelp_side::output>;
+  ops.get_version = get_version;
+  ops.context_setup = kelp_net_context_setup;
+  ops.context_teardown = kelp_net_context_teardown;
+  ops.set_context_flag = kelp_net_set_context_flag;
+  ops.select_subgraph = kelp_net_select_subgraph;
+  return ops;
+}
+
+struct device_row {
+  uint32_t key;
+  const kelp_net_ops* net_ops;
+  const kelp_device_ops* device_ops;
+};
+
+constexpr device_row devices[] = {
+    {kelp_device_cpu, &QelN_CPU, &kelp_cpu_device_ops},
+    {kelp_device_opencl, &QelN_GPU, nullptr},
+    {kelp_device_vulkan, &QelN_GPU, nullptr},
+};
+
+const device_row* find_device(uint32_t key) {
+  for (const device_row& row : devices) {
+    if (row.key == key) return &row;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+constexpr kelp_net_ops QelN_CPU = cpu_ops();
+constexpr kelp_net_ops QelN_GPU = gpu_ops();
+
+const kelp_net_ops* kelp_net_ops_for_key(uint32_t key) {
+  const device_row* row = find_device(key);
+  return row ? row->net_ops : nullptr;
+}
+
+const kelp_device_ops* kelp_device_ops_for_key(uint32_t key) {
+  const device_row* row = find_device(key);
+  return row ? row->device_ops : nullptr;
+}

@@ -1,0 +1,63 @@
+// What a network of each kind of device can be asked for.
+#pragma once
+
+#include "nn/core/net.h"
+
+struct kelp_options;
+
+// Null slots answer 101, or do nothing where there is no result.
+struct kelp_net_ops {
+  uint32_t (*create)(kelp_net** handle, kelp_net* net, uint32_t graph_bytes, const void* weights,
+                     uint32_t weights_bytes, void* workspace, uint32_t work_size,
+                     const kelp_options* options);
+  uint32_t (*create_own_workspace)(kelp_net** handle, kelp_net* net, uint32_t graph_bytes,
+                                   const void* weights, uint32_t weights_bytes,
+                                   const kelp_options* options);
+  uint32_t (*forward)(kelp_net* net, const kelp_options* options);
+  uint32_t (*release)(kelp_net* net);
+
+  void (*set_input_data)(kelp_net* net, uint32_t index, uint64_t data);
+  void (*get_input_tensor)(kelp_net* net, uint32_t index, uint64_t* tensor);
+  void (*set_input_dims)(kelp_net* net, uint32_t index, const int32_t* dims);
+  void (*set_input_align)(kelp_net* net, uint32_t index, const int32_t* align);
+  void (*set_input_type)(kelp_net* net, uint32_t index, uint32_t dtype);
+  void (*set_input_layout)(kelp_net* net, uint32_t index, uint32_t layout);
+  float (*get_input_scale)(kelp_net* net, uint32_t index);
+  int32_t (*get_input_zero_point)(kelp_net* net, uint32_t index);
+  uint32_t (*get_input_dims)(kelp_net* net, uint32_t index, int32_t* dims, uint32_t capacity);
+  uint32_t (*get_input_type)(kelp_net* net, uint32_t index);
+  uint32_t (*get_input_layout)(kelp_net* net, uint32_t index);
+  uint32_t (*get_input_count)(kelp_net* net);
+
+  void (*set_output_data)(kelp_net* net, uint32_t index, uint64_t data);
+  void (*get_output_tensor)(kelp_net* net, uint32_t index, uint64_t* tensor);
+  void (*set_output_dims)(kelp_net* net, uint32_t index, const int32_t* dims);
+  void (*set_output_align)(kelp_net* net, uint32_t index, const int32_t* align);
+  void (*set_output_type)(kelp_net* net, uint32_t index, uint32_t dtype);
+  void (*set_output_layout)(kelp_net* net, uint32_t index, uint32_t layout);
+  float (*get_output_scale)(kelp_net* net, uint32_t index);
+  int32_t (*get_output_zero_point)(kelp_net* net, uint32_t index);
+  uint32_t (*get_output_dims)(kelp_net* net, uint32_t index, int32_t* dims, uint32_t capacity);
+  uint32_t (*get_output_type)(kelp_net* net, uint32_t index);
+  uint32_t (*get_output_layout)(kelp_net* net, uint32_t index);
+  uint32_t (*get_output_count)(kelp_net* net);
+
+  uint32_t (*query)(const kelp_net* header, uint32_t key);
+  void (*set_param)(kelp_net* net, uint32_t key, const void* value, uint32_t dtype);
+  uint32_t (*get_version)(uint32_t version[4]);
+
+  uint32_t (*context_setup)(kelp_net* net, void* context, uint64_t argument);
+  uint32_t (*context_teardown)(kelp_net* net);
+  uint32_t (*set_context_flag)(kelp_net* net, uint32_t value);
+  uint32_t (*select_subgraph)(kelp_net* net, const uint32_t* inputs, uint32_t input_count,
+                              const uint32_t* outputs, uint32_t output_count);
+};
+
+extern const kelp_net_ops QelN_CPU;
+extern const kelp_net_ops QelN_GPU;
+
+// The interface for a device key, or null.
+const kelp_net_ops* kelp_net_ops_for_key(uint32_t key);
+
+// Version of the runtime; its first two words are the model format's.
+extern const uint32_t kelp_version[4];

@@ -1,0 +1,160 @@
+#include "nn/core/validate.h"
+
+#include <cstdlib>
+#include <memory>
+
+#include "nn/core/catalogue.h"
+#include "nn/core/driver.h"
+#include "nn/cpu/environment.h"
+#include "nn/cpu/operators.h"
+
+namespace {
+
+enum class claim { fresh, repeated, refused };
+
+class validator {
+ public:
+  explicit validator(kelp_net* net)
+      : net_(net),
+        owners_(static_cast<kelp_ref*>(std::calloc(net->stored_size / 8 + 1, sizeof(kelp_ref)))) {}
+
+  uint32_t run() {
+    if (!owners_) return kelp_no_memory;
+    const uint32_t header = net_->partial_level ? kelp_partial_header_bytes : sizeof(kelp_net);
+    if (take(0, header) != claim::fresh) return kelp_bad_argument;
+    return env() && pools() && tensors() && layers() && params() ? kelp_ok : kelp_bad_argument;
+  }
+
+ private:
+  struct free_memory {
+    void operator()(kelp_ref* block) const { std::free(block); }
+  };
+
+  // Gives a span to the object at ref. A span that the same object holds already
+  // is `repeated`.
+  claim take(kelp_ref ref, uint64_t bytes) {
+    if (ref % 8 != 0 || bytes == 0 || ref + bytes > net_->stored_size) return claim::refused;
+    const uint64_t first = ref / 8, last = (ref + bytes - 1) / 8;
+    const kelp_ref owner = ref + 1;  // 0 is free
+    if (owners_[first] == owner) {
+      return owners_[last] == owner && owners_[last + 1] != owner ? claim::repeated
+                                                                  : claim::refused;
+    }
+    for (uint64_t i = first; i <= last; ++i) {
+      if (owners_[i] != 0) return claim::refused;
+    }
+    for (uint64_t i = first; i <= last; ++i) owners_[i] = owner;
+    return claim::fresh;
+  }
+
+  bool is_new(kelp_ref ref, uint64_t bytes) { return ref && take(ref, bytes) == claim::fresh; }
+
+  bool array(const kelp_u32_array& array) {
+    if (array.count > array.capacity) return false;
+    return array.capacity == 0 || is_new(array.items, uint64_t{array.capacity} * 4);
+  }
+  bool list(const kelp_ref_list& list) {
+    return list.count < 2 || is_new(list.first, uint64_t{list.count} * 4);
+  }
+
+  bool pool(const kelp_pool& pool) {
+    if (pool.count > pool.capacity) return false;
+    return pool.capacity == 0 || is_new(pool.entries, uint64_t{pool.capacity} * 8);
+  }
+  bool pools() { return pool(net_->const_pool) && pool(net_->work_pool); }
+
+  template <typename Type>
+  const Type* object(kelp_ref ref, kelp_family family) {
+    if (!ref || ref % 8 != 0 || uint64_t{ref} + 4 > net_->stored_size) return nullptr;
+    const kelp_type_word word = *object_at<kelp_type_word>(net_, ref);
+    if (kelp_family_of(word) != family || !is_new(ref, kelp_object_size(word))) return nullptr;
+    return type_of<Type>(net_, ref);
+  }
+
+  bool env() {
+    if (!net_->env) return true;
+    const auto* type = object<kelp_env_type>(net_->env, kelp_family::env);
+    if (!type) return false;
+    if (net_->device_key != kelp_device_cpu) return true;
+    const auto* env = object_at<kelp_cpu_env>(net_, net_->env);
+    return type == &kelp_cpu_env_type && !env->plan_pool && !env->plan_list &&
+           list(env->tensor_offsets);
+  }
+
+  bool tensors() {
+    if (!array(net_->tensors)) return false;
+    for (uint32_t i = 0; i < net_->tensors.count; ++i) {
+      const kelp_ref ref = element(net_, net_->tensors, i);
+      if (!is_new(ref, sizeof(kelp_tensor))) return false;
+      const auto* tensor = object_at<kelp_tensor>(net_, ref);
+      if (tensor->data && net_->env && net_->device_key == kelp_device_cpu &&
+          !kelp_cpu_plan_holds(net_, tensor->data, 1)) {
+        return false;
+      }
+    }
+    return true;
+  }
+
+  // Activations are records that the tensor list named before.
+  bool activations(const kelp_ref_list& refs) {
+    if (!list(refs)) return false;
+    for (uint32_t i = 0; i < refs.count; ++i) {
+      const kelp_ref ref = element(net_, refs, i);
+      if (!ref || take(ref, sizeof(kelp_tensor)) != claim::repeated) return false;
+    }
+    return true;
+  }
+
+  bool constants(const kelp_ref_list& refs) {
+    if (!list(refs)) return false;
+    for (uint32_t i = 0; i < refs.count; ++i) {
+      const kelp_ref ref = element(net_, refs, i);
+      if (!is_new(ref, sizeof(kelp_tensor))) return false;
+      const auto* tensor = object_at<kelp_tensor>(net_, ref);
+      if (tensor->data && (tensor->data < 8 || tensor->data - 8 >= net_->const_size)) return false;
+    }
+    return true;
+  }
+
+  bool layers() {
+    for (const kelp_u32_array* array_of : layer_lists(net_)) {
+      if (!array(*array_of)) return false;
+      for (uint32_t i = 0; i < array_of->count; ++i) {
+        const kelp_ref ref = element(net_, *array_of, i);
+        const auto* type = object<kelp_layer_type>(ref, kelp_family::layer);
+        if (!type) return false;
+        const bool is_io = array_of != &net_->layers;
+        const auto* io = &kelp_layer_types[array_of == &net_->inputs ? kind_input : kind_output];
+        if (is_io ? type != io : type->kind <= kind_input) return false;
+        const auto* layer = object_at<kelp_layer>(net_, ref);
+        if (!activations(layer->outputs) || !activations(layer->inputs) ||
+            !constants(layer->consts)) {
+          return false;
+        }
+        if (is_io && layer->inputs.count + layer->outputs.count != 1) return false;
+        if (!net_->env) continue;
+        const auto* op = object<kelp_op_type>(layer->op, kelp_family::op);
+        if (!op || is_io != (op->reset != nullptr)) return false;
+      }
+    }
+    return true;
+  }
+
+  bool params() {
+    if (!array(net_->param_keys) || !array(net_->param_values)) return false;
+    for (uint32_t i = 0; i < net_->param_values.count; ++i) {
+      const uint64_t ref = element(net_, net_->param_values, i);
+      if (ref && (ref < sizeof(kelp_net) || ref + 4 > net_->stored_size)) return false;
+    }
+    if (!net_->partial_level) return true;
+    auto* partial = reinterpret_cast<kelp_partial_net*>(net_);
+    return array(partial->inputs) && array(partial->layers) && array(partial->outputs);
+  }
+
+  kelp_net* net_;
+  std::unique_ptr<kelp_ref[], free_memory> owners_;
+};
+
+}  // namespace
+
+uint32_t kelp_validate(kelp_net* net) { return validator(net).run(); }

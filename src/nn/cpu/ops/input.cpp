@@ -1,0 +1,85 @@
+// The input operator: brings the caller's buffer into the network's first tensor,
+// or lets the tensor take the buffer as it is.
+#include "nn/cpu/operators.h"
+#include "nn/cpu/ops/io.h"
+
+namespace {
+
+bool same_geometry(const kelp_strides& a, const kelp_strides& b, const kelp_dims& dims) {
+  return a.h == b.h && a.w == b.w && (dims.c == 1 || a.c == b.c) && (dims.n == 1 || a.n == b.n);
+}
+
+// A picture that the tensor can take over: luma and chroma must lie alike.
+bool can_adopt_picture(const kelp_binding& user, const kelp_tensor& tensor) {
+  const int64_t row = round_up(user.dims.w, user.align[0]);
+  return user.layout == tensor.layout && user.layout != 25 && (user.layout & ~1u) != 24 &&
+         user.layout != 23 && user.dims.n == 1 && row == round_up(user.dims.w, tensor.align[3]) &&
+         (user.dims.c == 1 || round_up(user.dims.h * row, user.align[1]) == user.dims.h * row);
+}
+
+// 0 when the pair of types and layouts is supported.
+uint32_t check_pair(const kelp_binding& user, const kelp_tensor& tensor) {
+  const uint32_t from = user.dtype, to = tensor.dtype;
+  const bool plain = user.layout == kelp_planar || user.layout == kelp_interleaved;
+  const bool five = (user.layout & ~1u) == kelp_planar5;
+  if (from == 0) return kelp_bad_argument;
+  if (from == kelp_u16) {
+    return to == kelp_u16 && tensor.layout == kelp_planar && plain ? kelp_ok : kelp_unsupported;
+  }
+  if (from == to && (from == kelp_f32 || (from == kelp_u8 && user.layout == kelp_planar5))) {
+    return plain || (five && tensor.layout == kelp_planar5) ? kelp_ok : kelp_unsupported;
+  }
+  if (from == kelp_u8 && (to == kelp_f16 || to == kelp_f32)) {
+    return plain ? kelp_ok : kelp_bad_argument;
+  }
+  const bool known = from == to || (from == kelp_f32 && to == kelp_f16);
+  return known && plain ? kelp_ok : kelp_unsupported;
+}
+
+uint32_t run(kelp_net* net, kelp_ref, kelp_ref layer_ref) {
+  const auto* layer = object_at<kelp_input_layer>(net, layer_ref);
+  const kelp_binding& user = layer->user;
+  if (layer->layer.outputs.count == 0) return kelp_bad_argument;
+  const kelp_ref tensor_ref = element(net, layer->layer.outputs, 0);
+  auto* tensor = object_at<kelp_tensor>(net, tensor_ref);
+  if (user.dtype == 0 && tensor->dtype == 0) return kelp_ok;
+
+  // An earlier run may have left the tensor with the caller's buffer of then.
+  if (const uint32_t status = kelp_cpu_env_type.bind(net, net->env, tensor_ref)) return status;
+  const bool picture =
+      user.dtype == kelp_u8 && tensor->dtype == kelp_u8 && is_picture_layout(user.layout);
+  if (const uint32_t status = picture ? uint32_t{kelp_ok} : check_pair(user, *tensor)) {
+    return status;
+  }
+  if (!user.user_data || !tensor->ptr) return kelp_not_ready;
+  if (picture) {
+    if (!can_adopt_picture(user, *tensor)) {
+      return copy_picture(user, tensor, kelp_direction::to_tensor);
+    }
+    if (user.dims.c != (user.layout == 16 || user.layout == 17 ? 2 : 1)) return kelp_bad_argument;
+    tensor->ptr = user.user_data;
+    return kelp_ok;
+  }
+  const kelp_strides from = user_strides(user), to = tensor_strides(*tensor);
+  if (user.dtype == tensor->dtype && user.dtype != kelp_u16 && user.layout == kelp_planar &&
+      same_geometry(from, to, user.dims)) {
+    tensor->ptr = user.user_data;
+    return kelp_ok;
+  }
+  return copy_view(user.dims, {reinterpret_cast<void*>(tensor->ptr), tensor->dtype, to},
+                   {reinterpret_cast<void*>(user.user_data), user.dtype, from});
+}
+
+void reset(kelp_net*, kelp_ref, kelp_ref) {}
+
+}  // namespace
+
+const kelp_op_type cpu_input = {
+    .object_size = 36,
+    .create = nullptr,
+    .destroy = nullptr,
+    .prepare = nullptr,
+    .run = run,
+    .extra = nullptr,
+    .reset = reset,
+};

@@ -1,0 +1,23 @@
+// What the input and output operators share: copying between a caller's buffer
+// and a tensor, whatever their geometry and element types.
+#pragma once
+
+#include "nn/cpu/support.h"
+
+// One side of a copy.
+struct kelp_view {
+  void* data;
+  uint32_t dtype;
+  kelp_strides strides;  // in elements
+};
+
+// Copies all elements, converting 8-bit integers and floats of both sizes into
+// each other. Floats become integers by truncation within 0 to 255. Returns 101
+// for any other pair of types.
+[[nodiscard]] uint32_t copy_view(const kelp_dims& dims, const kelp_view& to, const kelp_view& from);
+
+// 8-bit camera pictures: luma, then chroma, as their layout codes tell.
+enum class kelp_direction { to_tensor, from_tensor };
+bool is_picture_layout(uint32_t layout);
+[[nodiscard]] uint32_t copy_picture(const kelp_binding& user, kelp_tensor* tensor,
+                                    kelp_direction direction);
