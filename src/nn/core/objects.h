@@ -65,3 +65,6 @@ void kelp_object_destroy(kelp_net* net, kelp_ref object);
 
 // Index of the key in ascending keys, or 0xFFFFFFFF.
 uint32_t kelp_bsearch_u32(const uint32_t* keys, int32_t count, uint32_t key);
+
+// A type word of either form as images store it.
+kelp_type_word kelp_stored_word(kelp_type_word word);

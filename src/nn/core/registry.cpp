@@ -38,7 +38,7 @@ constexpr type_row types[] = {
     layer(0x25, 10), layer(0x26, 11), layer(0x29, 13), layer(0x2b, 14), layer(0x2e, 15),
     layer(0x31, 16), layer(0x34, 17), layer(0x37, 19), layer(0x3a, 18), layer(0x3d, 21),
     layer(0x3f, 20), env(0x6a, &kelp_cpu_env_type), op(0x6b, &cpu_input), op(0x6c, &cpu_output),
-    unbuilt(0x6d), unbuilt(0x6e), unbuilt(0x6f), unbuilt(0x70), unbuilt(0x71), layer(0x75, 23),
+    op(0x6d, &cpu_convolution), unbuilt(0x6e), unbuilt(0x6f), unbuilt(0x70), unbuilt(0x71), layer(0x75, 23),
     layer(0x79, 24), layer(0x7a, 25), unbuilt(0x7b), unbuilt(0x7c), unbuilt(0x7d), unbuilt(0x7e),
     unbuilt(0x7f), unbuilt(0x80), unbuilt(0x81), unbuilt(0x82), unbuilt(0x83), unbuilt(0x84),
     unbuilt(0x85), unbuilt(0x86), layer(0x88, 26), layer(0x8b, 27), layer(0x8d, 28),
@@ -188,4 +188,9 @@ uint32_t kelp_bsearch_u32(const uint32_t* keys, int32_t count, uint32_t key) {
   if (count < 1) return UINT32_MAX;
   const uint32_t* found = std::lower_bound(keys, keys + count, key);
   return found != keys + count && *found == key ? static_cast<uint32_t>(found - keys) : UINT32_MAX;
+}
+
+kelp_type_word kelp_stored_word(kelp_type_word word) {
+  const type_row* row = find_row(word);
+  return row ? kelp_stored_type | row->code : word;
 }

@@ -1,8 +1,11 @@
 #include "nn/core/validate.h"
 
+#include <algorithm>
+#include <bit>
 #include <cstdlib>
 #include <memory>
 
+#include "nn/core/arena.h"
 #include "nn/core/catalogue.h"
 #include "nn/core/driver.h"
 #include "nn/cpu/environment.h"
@@ -11,6 +14,13 @@
 namespace {
 
 enum class claim { fresh, repeated, refused };
+
+constexpr uint32_t max_alignment = 64;  // in elements
+
+bool are_alignments(const uint32_t align[4], uint32_t pack) {
+  const auto valid = [](uint32_t a) { return std::has_single_bit(a) && a <= max_alignment; };
+  return std::all_of(align, align + 4, valid) && valid(pack);
+}
 
 class validator {
  public:
@@ -22,7 +32,7 @@ class validator {
     if (!owners_) return kelp_no_memory;
     const uint32_t header = net_->partial_level ? kelp_partial_header_bytes : sizeof(kelp_net);
     if (take(0, header) != claim::fresh) return kelp_bad_argument;
-    return env() && pools() && tensors() && layers() && params() ? kelp_ok : kelp_bad_argument;
+    return env() && pools() && tensors() && layers() && producers() && params() ? kelp_ok : kelp_bad_argument;
   }
 
  private:
@@ -87,10 +97,9 @@ class validator {
       const kelp_ref ref = element(net_, net_->tensors, i);
       if (!is_new(ref, sizeof(kelp_tensor))) return false;
       const auto* tensor = object_at<kelp_tensor>(net_, ref);
-      if (tensor->data && net_->env && net_->device_key == kelp_device_cpu &&
-          !kelp_cpu_plan_holds(net_, tensor->data, 1)) {
-        return false;
-      }
+      if (net_->device_key != kelp_device_cpu) continue;
+      if (!are_alignments(tensor->align, tensor->pack)) return false;
+      if (tensor->data && net_->env && !kelp_cpu_plan_holds(net_, tensor->data, 1)) return false;
     }
     return true;
   }
@@ -132,9 +141,26 @@ class validator {
           return false;
         }
         if (is_io && layer->inputs.count + layer->outputs.count != 1) return false;
+        if (is_io) {
+          const kelp_binding& user = object_at<kelp_output_layer>(net_, ref)->user;
+          if (!are_alignments(user.align, user.pack)) return false;
+        }
         if (!net_->env) continue;
         const auto* op = object<kelp_op_type>(layer->op, kelp_family::op);
         if (!op || is_io != (op->reset != nullptr)) return false;
+      }
+    }
+    return true;
+  }
+
+  bool producers() {
+    for (uint32_t i = 0; i < net_->tensors.count; ++i) {
+      const kelp_ref ref = object_at<kelp_tensor>(net_, element(net_, net_->tensors, i))->producer;
+      const kelp_layer_lists lists = layer_lists(net_);
+      if (ref && std::none_of(lists.begin(), lists.end(), [&](const kelp_u32_array* list) {
+            return kelp_u32_array_contains(net_, *list, ref);
+          })) {
+        return false;
       }
     }
     return true;

@@ -74,7 +74,8 @@ uint32_t init(kelp_net* net, kelp_ref ref) {
   kelp_cpu_env* env = env_at(net, ref);
   if (env->work_bytes > net->work_size) return kelp_mismatch;
   const uint32_t reserved = kelp_pool_alloc(net, work_pool, env->work_bytes);
-  if (env->work_bytes && !reserved) return kelp_mismatch;
+  const uint64_t end = uint64_t{reserved} + env->work_bytes;
+  if (env->work_bytes && (reserved < 8 || end > uint64_t{net->work_size} + 8)) return kelp_mismatch;
   env->work_offset = reserved ? reserved - offset_bias(net) : 0;
   return kelp_ok;
 }

@@ -7,3 +7,4 @@ extern const kelp_env_type kelp_cpu_env_type;
 
 extern const kelp_op_type cpu_input;
 extern const kelp_op_type cpu_output;
+extern const kelp_op_type cpu_convolution;

@@ -1,0 +1,108 @@
+#include "nn/core/driver.h"
+
+#include "nn/core/arena.h"
+#include "nn/core/catalogue.h"
+#include "nn/core/subgraph.h"
+#include "support/loaded_net.h"
+#include "support/small_nets.h"
+
+namespace {
+
+constexpr uint32_t changes = kelp_inputs_changed | kelp_outputs_changed | kelp_must_prepare;
+
+TEST(Driver, PreparesOnlyAfterChanges) {
+  LoadedNet net(OnesNet());
+  EXPECT_EQ(net.get()->flags & changes, changes);
+  std::vector<float> input(16, 1.0f), output(16), other(16);
+  QelN_set_input_data(net.get(), 0, input.data());
+  QelN_set_output_data(net.get(), 0, output.data());
+  EXPECT_EQ(QelN_forward(net.get(), nullptr), kelp_ok);
+  EXPECT_EQ(net.get()->flags & changes, 0u);
+  QelN_set_output_data(net.get(), 0, output.data());
+  EXPECT_EQ(net.get()->flags & changes, 0u);
+  QelN_set_output_data(net.get(), 0, other.data());
+  EXPECT_EQ(net.get()->flags & changes, kelp_outputs_changed);
+  EXPECT_EQ(QelN_forward(net.get(), nullptr), kelp_ok);
+  EXPECT_EQ(other, OnesNetResult());
+}
+
+TEST(Driver, StopsAndGoesOn) {
+  LoadedNet net(OnesNet());
+  std::vector<float> input(16, 1.0f), output(16);
+  QelN_set_input_data(net.get(), 0, input.data());
+  QelN_set_output_data(net.get(), 0, output.data());
+  kelp_resume at = {};
+  const auto stop = [](kelp_resume* r) { r->stop = 1; };
+  EXPECT_EQ(kelp_net_run_from(net.get(), nullptr, &at, stop), kelp_stopped);
+  EXPECT_EQ(at.list, 0u);
+  EXPECT_EQ(at.index, 1u);
+  EXPECT_EQ(at.phase, 1u);
+  EXPECT_EQ(kelp_net_run_from(net.get(), nullptr, &at, nullptr), kelp_ok);
+  EXPECT_EQ(output, OnesNetResult());
+}
+
+TEST(Driver, AnswersForMissingNetworksAndSlots) {
+  EXPECT_EQ(QelN_forward(nullptr, nullptr), kelp_null_network);
+  EXPECT_EQ(QelN_release(nullptr), kelp_null_network);
+  LoadedNet net(OnesNet());
+  uint64_t tensor = 5;
+  QelN_get_input_tensor(net.get(), 0, &tensor);
+  EXPECT_EQ(tensor, 5u);
+  EXPECT_EQ(QelN_context_teardown(net.get()), kelp_unsupported);
+  EXPECT_EQ(QelN_get_input_type(net.get(), 1), UINT32_MAX);
+  int32_t dims[2];
+  EXPECT_EQ(QelN_get_input_dims(net.get(), 0, dims, 2), 2u);
+  EXPECT_EQ(dims[1], 1);
+}
+
+// Two inputs; a layer for each, one that joins both, and an output behind each of
+// the three.
+TEST(Subgraph, ListsWhatTheOutputsNeed) {
+  std::vector<uint64_t> buffer(4096), workspace(128);
+  auto* partial = reinterpret_cast<kelp_partial_net*>(buffer.data());
+  kelp_net* net = kelp_arena_init(buffer.data(), 32768);
+  ASSERT_EQ(kelp_arena_alloc(net, kelp_partial_header_bytes - 8), 8u);
+  net->flags = kelp_accepts_options;
+  net->partial_level = 2;
+  net->work_base = reinterpret_cast<uint64_t>(workspace.data()) - 8;
+  net->work_size = 1024;
+
+  const auto add = [&](uint32_t kind, kelp_u32_array* list, std::vector<kelp_ref> inputs) {
+    const kelp_ref layer = kelp_object_create(net, kelp_layer_code(kind));
+    const kelp_ref result = kelp_tensor_create(net);
+    object_at<kelp_tensor>(net, result)->producer = layer;
+    auto* record = object_at<kelp_layer>(net, layer);
+    kelp_ref_list_init(net, &record->inputs, static_cast<uint32_t>(inputs.size()));
+    for (uint32_t i = 0; i < inputs.size(); ++i) {
+      kelp_ref_list_set(net, &record->inputs, i, inputs[i]);
+    }
+    kelp_u32_array_insert(net, list, list->count, layer);
+    return result;
+  };
+  const kelp_ref a = add(kind_input, &net->inputs, {}), b = add(kind_input, &net->inputs, {});
+  const kelp_ref fromA = add(kind_relu, &net->layers, {a}),
+                 fromB = add(kind_relu, &net->layers, {b});
+  const kelp_ref both = add(kind_eltwise, &net->layers, {fromA, fromB});
+  for (const kelp_ref result : {fromA, fromB, both}) add(kind_output, &net->outputs, {result});
+
+  const auto selected = [&] {
+    std::vector<kelp_ref> layers;
+    for (uint32_t i = 0; i < partial->layers.count; ++i) {
+      layers.push_back(element(net, partial->layers, i));
+    }
+    return layers;
+  };
+  const kelp_ref first = element(net, net->layers, 0), second = element(net, net->layers, 1),
+                 third = element(net, net->layers, 2);
+  const uint32_t inputs[] = {0, 1}, outputs[] = {2, 0};
+  EXPECT_EQ(kelp_net_select_subgraph(net, inputs, 2, outputs, 2), kelp_ok);
+  EXPECT_EQ(selected(), (std::vector<kelp_ref>{first, second, third}));
+  EXPECT_EQ(kelp_net_select_subgraph(net, inputs, 1, outputs, 1), kelp_overflow);
+  EXPECT_EQ(kelp_net_select_subgraph(net, inputs, 1, outputs + 1, 1), kelp_ok);
+  EXPECT_EQ(selected(), std::vector<kelp_ref>{first});
+  EXPECT_TRUE(net->flags & kelp_partial_run);
+  const uint32_t missing[] = {7};
+  EXPECT_EQ(kelp_net_select_subgraph(net, missing, 1, outputs, 1), kelp_bad_argument);
+}
+
+}  // namespace

@@ -1,0 +1,130 @@
+#include <cstring>
+
+#include "support/loaded_net.h"
+#include "support/small_nets.h"
+#include "support/test_plane.h"
+
+namespace {
+
+TEST(Loader, RunsAHandMadeNetwork) {
+  const model m = OnesNet();
+  const model before = m;
+  LoadedNet first(m), second(m);
+  ASSERT_EQ(first.status(), kelp_ok);
+  const std::vector<std::vector<float>> input = {std::vector<float>(16, 1.0f)};
+  EXPECT_EQ(first.Run(input)[0], OnesNetResult());
+  EXPECT_EQ(second.Run(input)[0], OnesNetResult());
+  EXPECT_EQ(first.Run(input)[0], OnesNetResult());
+  EXPECT_EQ(m.graph, before.graph);
+}
+
+TEST(Loader, OwnsAWorkspaceOnRequest) {
+  const model m = OnesNet();
+  kelp_net* net = nullptr;
+  ASSERT_EQ(QelN_load_model_nw(&net, m.graph.data(), m.graph_bytes(), m.weights.data(),
+                               m.weights_bytes(), nullptr),
+            kelp_ok);
+  std::vector<float> input(16, 1.0f), output(16);
+  QelN_set_input_data(net, 0, input.data());
+  QelN_set_output_data(net, 0, output.data());
+  EXPECT_EQ(QelN_forward(net, nullptr), kelp_ok);
+  EXPECT_EQ(output, OnesNetResult());
+  EXPECT_EQ(QelN_release(net), kelp_ok);
+}
+
+// Where the header keeps what the cases below change.
+struct Case {
+  const char* name;
+  size_t graph_word;  // 32-bit words
+  uint32_t value;
+  int graph_cut, weights_cut;
+  bool workspace;
+  uint32_t expected;
+};
+
+TEST(Loader, RefusesWhatDoesNotFit) {
+  const Case cases[] = {
+      {"minor version", 5, 1, 0, 0, true, kelp_mismatch},
+      {"identifier", 8, 0x12345678, 0, 0, true, kelp_mismatch},
+      {"graph too short", 0, 0, 1, 0, true, kelp_no_memory},
+      {"weights too short", 0, 0, 0, 1, true, kelp_no_memory},
+      {"no workspace", 0, 0, 0, 0, false, kelp_bad_argument},
+      {"unknown device", 11, 7, 0, 0, true, kelp_no_interface},
+      {"stored part larger than the arena", 10, 1u << 30, 0, 0, true, kelp_bad_argument},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    model m = OnesNet();
+    if (c.graph_word) reinterpret_cast<uint32_t*>(m.graph.data())[c.graph_word] = c.value;
+    std::vector<char> workspace(4096);
+    kelp_net* net = reinterpret_cast<kelp_net*>(&workspace);
+    EXPECT_EQ(QelN_load_model(&net, m.graph.data(), m.graph_bytes() - c.graph_cut, m.weights.data(),
+                              m.weights_bytes() - c.weights_cut,
+                              c.workspace ? workspace.data() : nullptr, 4096, nullptr),
+              c.expected);
+    EXPECT_EQ(net, nullptr);
+  }
+}
+
+TEST(Loader, RefusesInputsThatOutgrowThePlan) {
+  const model m = OnesNet();
+  LoadedNet net(m);
+  const std::vector<std::vector<float>> input = {std::vector<float>(64 * 64, 1.0f)};
+  const int32_t large[] = {1, 1, 64, 64}, planned[] = {1, 1, 4, 4};
+  std::vector<float> output(64 * 64, 7.0f);
+  QelN_set_input_data(net.get(), 0, input[0].data());
+  QelN_set_output_data(net.get(), 0, output.data());
+  QelN_set_input_dims(net.get(), 0, large);
+  EXPECT_EQ(QelN_forward(net.get(), nullptr), kelp_bad_argument);
+  EXPECT_EQ(QelN_forward(net.get(), nullptr), kelp_bad_argument);
+  EXPECT_EQ(output, std::vector<float>(64 * 64, 7.0f));
+  QelN_set_input_dims(net.get(), 0, planned);
+  EXPECT_EQ(net.Run(input)[0], OnesNetResult());
+}
+
+// Every word of the image changed, one at a time: a code or a result, and never a
+// read or write outside (the sanitizers watch).
+TEST(Loader, SurvivesDamagedImages) {
+  const model m = OnesNet();
+  int refused = 0;
+  for (size_t word = 0; word < m.graph.size() * 2; ++word) {
+    for (int change = 0; change < 3; ++change) {
+      model damaged = m;
+      uint32_t& value = reinterpret_cast<uint32_t*>(damaged.graph.data())[word];
+      value = change == 0 ? 0 : change == 1 ? 0xFFFFFFFF : value + 8;
+      std::vector<char> workspace(QelN_query_model(m.graph.data(), kelp_query_work_size) + 16);
+      kelp_net* net = nullptr;
+      const uint32_t status =
+          QelN_load_model(&net, damaged.graph.data(), damaged.graph_bytes(), damaged.weights.data(),
+                          damaged.weights_bytes(), workspace.data(), 1024, nullptr);
+      EXPECT_EQ(net == nullptr, status != kelp_ok) << word;
+      refused += status != kelp_ok;
+      if (!net) continue;
+      std::vector<float> input(4096, 1.0f), output(4096);
+      QelN_set_input_data(net, 0, input.data());
+      QelN_set_output_data(net, 0, output.data());
+      static_cast<void>(QelN_forward(net, nullptr));
+      QelN_release(net);
+    }
+  }
+  EXPECT_GT(refused, 100);
+}
+
+TEST(Loader, AnswersQueries) {
+  kelp_net header = {};
+  header.arena_size = 31160;
+  header.const_size = 546952;
+  header.work_size = 4546872;
+  header.device_key = kelp_device_cpu;
+  const uint32_t expected[] = {31160, 546952, 4546872, 2, 0};
+  for (uint32_t key = 1; key <= 5; ++key)
+    EXPECT_EQ(QelN_query_model(&header, key), expected[key - 1]);
+  EXPECT_EQ(QelN_query_model(&header, 0x80000001), 1u);
+  EXPECT_EQ(QelN_query_model(&header, 0x80000003), 0u);
+  EXPECT_EQ(QelN_query_model(nullptr, 1), 0u);
+  uint32_t version[4];
+  EXPECT_EQ(QelN_device_version(kelp_device_cpu, version), kelp_unsupported);
+  EXPECT_EQ(QelN_device_version(7, version), kelp_no_interface);
+}
+
+}  // namespace

@@ -1,0 +1,161 @@
+#include <gtest/gtest.h>
+
+#include "net_builder.h"
+#include "nn/core/catalogue.h"
+#include "nn/core/driver.h"
+#include "nn/core/pooling_pads.h"
+
+namespace {
+
+using Words = std::vector<std::pair<int, std::vector<int32_t>>>;
+
+struct ShapeCase {
+  const char* name;
+  uint32_t kind;
+  std::vector<kelp_dims> inputs;
+  Words words;
+  std::vector<kelp_dims> outputs;  // empty: the rule refuses
+  Words derived = {};
+  uint32_t status = kelp_bad_argument;
+};
+
+std::vector<int32_t> Values(const kelp_dims& d) { return {d.n, d.c, d.h, d.w, d.d}; }
+
+const ShapeCase cases[] = {
+    {"same-size pads, odd",
+     kind_convolution,
+     {{1, 1, 8, 8, 1}},
+     {{9, {1}}, {14, {3, 3, 2, 2}}},
+     {{1, 1, 4, 4, 1}},
+     {{20, {0, 0, 1, 1}}}},
+    {"same-size pads, even",
+     kind_convolution,
+     {{1, 1, 7, 7, 1}},
+     {{9, {1}}, {14, {3, 3, 2, 2}}},
+     {{1, 1, 4, 4, 1}},
+     {{20, {1, 1, 1, 1}}}},
+    {"stride 0", kind_convolution, {{1, 1, 7, 7, 1}}, {{16, {0, 0}}}, {{1, 1, 1, 1, 1}}},
+    {"pad mode 4", kind_convolution, {{1, 1, 7, 7, 1}}, {{9, {4}}}, {}},
+    {"deconvolution",
+     kind_deconvolution,
+     {{1, 1, 40, 40, 1}},
+     {{14, {2, 2, 2, 2}}},
+     {{1, 1, 80, 80, 1}}},
+    {"pooling rounds up",
+     kind_pooling,
+     {{1, 2, 7, 7, 1}},
+     {{12, {3, 3, 2, 2, 1, 1, 1, 1}}},
+     {{1, 2, 4, 4, 1}}},
+    {"global pooling",
+     kind_pooling,
+     {{1, 2, 4, 5, 1}},
+     {{20, {1}}},
+     {{1, 2, 1, 1, 1}},
+     {{12, {4, 5}}}},
+    {"reshape infers", 10, {{1, 6, 4, 1, 1}}, {{8, {0, -1, 2, 2}}}, {{1, 6, 2, 2, 1}}},
+    {"reshape to another count", 10, {{1, 6, 4, 1, 1}}, {{8, {1, 6, 2, 3}}}, {}},
+    {"unsqueeze", 10, {{1, 3, 4, 5, 1}}, {{8, {-4, -3, -2, -1}}, {13, {1}}}, {{1, 1, 4, 5, 3}}},
+    {"squeeze", 10, {{1, 1, 4, 5, 1}}, {{8, {-1, -2, -3, -4}}, {13, {1}}}, {{1, 4, 5, 1, 1}}},
+    {"permute",
+     7,
+     {{1, 3, 4, 5, 1}},
+     {},
+     {{1, 4, 5, 3, 1}},
+     {{12, {60, 20, 5, 1, 60, 15, 3, 1, 60}}}},
+    {"concat", 9, {{1, 2, 8, 8, 1}, {1, 3, 8, 8, 1}}, {}, {{1, 5, 8, 8, 1}}},
+    {"concat of a smaller plane", 9, {{1, 2, 8, 8, 1}, {1, 3, 8, 7, 1}}, {}, {}},
+    {"slice drops the rest",
+     17,
+     {{1, 10, 2, 2, 1}},
+     {{8, {1}}, {31, {3}}},
+     {{1, 3, 2, 2, 1}, {1, 3, 2, 2, 1}, {1, 3, 2, 2, 1}},
+     {{29, {1, 4}}}},
+    {"slice at points",
+     17,
+     {{1, 10, 2, 2, 1}},
+     {{8, {1, 2, 5}}, {31, {3}}},
+     {{1, 2, 2, 2, 1}, {1, 3, 2, 2, 1}, {1, 5, 2, 2, 1}}},
+    {"strided slice from the end",
+     61,
+     {{1, 1, 1, 10, 1}},
+     {{8, {3}}, {16, {-3}}, {21, {100}}, {26, {2}}},
+     {{1, 1, 1, 2, 1}},
+     {{16, {7}}}},
+    {"depth to space", 28, {{1, 12, 3, 3, 1}}, {{9, {2}}}, {{1, 3, 6, 6, 1}}},
+    {"depth to space, 10 channels", 28, {{1, 10, 3, 3, 1}}, {{9, {2}}}, {}},
+    {"packed two-plane picture", 38, {{1, 1, 720, 640, 1}}, {}, {{1, 3, 480, 640, 1}}},
+    {"softmax", kind_softmax, {{2, 3, 4, 5, 1}}, {{8, {1}}}, {{2, 3, 4, 5, 1}}, {{9, {20, 2}}}},
+    {"softmax over depth",
+     kind_softmax,
+     {{1, 2, 3, 4, 6}},
+     {{8, {4}}},
+     {{1, 2, 3, 4, 6}},
+     {{9, {12, 2}}}},
+    {"softmax over items of five axes",
+     kind_softmax,
+     {{1, 2, 3, 4, 6}},
+     {{8, {0}}},
+     {},
+     {},
+     kelp_unsupported},
+    {"eltwise broadcasts", kind_eltwise, {{1, 1, 4, 4, 1}, {1, 8, 4, 4, 1}}, {}, {{1, 8, 4, 4, 1}}},
+    {"eltwise of 8 and 3", kind_eltwise, {{1, 8, 4, 4, 1}, {1, 3, 4, 4, 1}}, {}, {}},
+    {"reduction", 36, {{1, 16, 20, 20, 1}}, {{11, {1, 1}}}, {{1, 16, 1, 1, 1}}},
+    {"Fourier transform",
+     134,
+     {{1, 1, 64, 128, 1}},
+     {{8, {0}}, {10, {0, 0, 0}}},
+     {{1, 1, 65, 2, 64}}},
+    {"its inverse", 135, {{1, 1, 65, 2, 64}}, {{8, {0}}, {10, {0, 0, 0}}}, {{1, 1, 64, 128, 1}}},
+};
+
+TEST(Shapes, FollowTheirRules) {
+  for (const ShapeCase& c : cases) {
+    SCOPED_TRACE(c.name);
+    net_builder net;
+    std::vector<net_builder::tensor> inputs;
+    for (const kelp_dims& dims : c.inputs) inputs.push_back(net.input(dims));
+    kelp_net* raw = nullptr;
+    kelp_ref layer = 0;
+    const int outputs = std::max<int>(1, static_cast<int>(c.outputs.size()));
+    const auto results = net.add(c.kind, inputs, outputs, {}, [&](layer_words words) {
+      for (const auto& [first, values] : c.words) {
+        for (size_t i = 0; i < values.size(); ++i)
+          words.set(first + static_cast<int>(i), values[i]);
+      }
+      raw = words.net();
+      layer = words.layer();
+    });
+    for (int round = 0; round < 2; ++round) {  // a second inference changes nothing
+      ASSERT_EQ(type_of<kelp_layer_type>(raw, layer)->infer_shape(raw, layer),
+                c.outputs.empty() ? c.status : kelp_ok);
+      for (size_t i = 0; i < c.outputs.size(); ++i) {
+        EXPECT_EQ(Values(net.at(results[i]).dims), Values(c.outputs[i])) << "output " << i;
+      }
+      for (const auto& [first, values] : c.derived) {
+        for (size_t i = 0; i < values.size(); ++i) {
+          EXPECT_EQ(object_at<int32_t>(raw, layer)[first + i], values[i]) << "word " << first + i;
+        }
+      }
+    }
+  }
+}
+
+TEST(Shapes, PoolingPadsReachTheLastWindow) {
+  net_builder net;
+  kelp_net* raw = nullptr;
+  kelp_ref layer = 0;
+  net.add(kind_pooling, {net.input({1, 1, 8, 8, 1})}, [&](layer_words words) {
+    words.set(12, {3, 3, 2, 2});
+    raw = words.net();
+    layer = words.layer();
+  });
+  ASSERT_EQ(kelp_run_shape_rules(raw), kelp_ok);
+  kelp_pads pads, extra;
+  kelp_pooling_pads(raw, layer, &pads, &extra);
+  EXPECT_EQ(pads.right, 1);
+  EXPECT_EQ(pads.bottom, 1);
+  EXPECT_EQ(pads.left + pads.top + extra.left + extra.right + extra.top + extra.bottom, 0);
+}
+
+}  // namespace

@@ -1,0 +1,247 @@
+#include "net_builder.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <map>
+#include <stdexcept>
+
+#include "nn/core/arena.h"
+#include "nn/core/capacity.h"
+#include "nn/core/driver.h"
+#include "nn/core/interfaces.h"
+#include "nn/cpu/environment.h"
+#include "nn/cpu/selector.h"
+
+namespace {
+
+constexpr uint32_t arena_bytes = 4u << 20;
+constexpr uint32_t constants_start = 128;  // in the weights
+constexpr uint32_t whole_workspace = 0xC0000000;
+constexpr uint32_t general_convolution = 0x6d;
+
+[[noreturn]] void fail(const std::string& what) {
+  throw std::runtime_error("net_builder: " + what);
+}
+
+std::string name_of(kelp_net* net, kelp_ref layer) {
+  return kelp_kind_name(type_of<kelp_layer_type>(net, layer)->kind);
+}
+
+}  // namespace
+
+layer_words& layer_words::set(int word, int32_t value) {
+  std::memcpy(object_at<char>(net_, layer_) + 4 * word, &value, sizeof value);
+  return *this;
+}
+
+layer_words& layer_words::set(int word, float value) {
+  return set(word, std::bit_cast<int32_t>(value));
+}
+
+layer_words& layer_words::set(int first, std::initializer_list<int32_t> values) {
+  for (const int32_t value : values) set(first++, value);
+  return *this;
+}
+
+layer_words& layer_words::set_byte(int offset, uint8_t value) {
+  object_at<uint8_t>(net_, layer_)[offset] = value;
+  return *this;
+}
+
+net_builder::constant net_builder::floats(const float* values, size_t count, kelp_dims dims,
+                                          uint32_t layout) {
+  constant c;
+  c.data.resize(count * sizeof(float));
+  std::memcpy(c.data.data(), values, c.data.size());
+  c.dims = dims;
+  c.layout = layout;
+  return c;
+}
+
+net_builder::net_builder(uint32_t revision) : arena_(arena_bytes / 8), blob_(constants_start) {
+  kelp_net* n = net();
+  n->arena_size = arena_bytes;
+  n->free_count = 1;
+  *object_at<kelp_free_block>(n, arena_bytes - 8) = {sizeof(kelp_net),
+                                                     arena_bytes - sizeof(kelp_net) - 8};
+  std::copy_n(kelp_version, 2, n->version);
+  n->patch = 1;
+  n->revision = revision;
+  n->device_key = kelp_device_cpu;
+  n->flags = kelp_accepts_options | kelp_inputs_changed | kelp_outputs_changed | kelp_must_prepare;
+  kelp_pool_init(n, offsetof(kelp_net, const_pool), 0, 8);
+  kelp_pool_init(n, offsetof(kelp_net, work_pool), 8, whole_workspace);
+}
+
+kelp_ref net_builder::check(kelp_ref ref) const {
+  if (!ref) fail("the network is too large, or a type isn't built");
+  return ref;
+}
+
+kelp_tensor& net_builder::at(tensor t) { return *object_at<kelp_tensor>(net(), t); }
+
+net_builder::tensor net_builder::new_tensor(uint32_t dtype, uint32_t role) {
+  const tensor t = check(kelp_tensor_create(net()));
+  at(t).dtype = dtype;
+  at(t).role = role;
+  if (role) kelp_u32_array_insert(net(), &net()->tensors, net()->tensors.count, t);
+  return t;
+}
+
+kelp_ref net_builder::new_layer(uint32_t kind, kelp_u32_array* list) {
+  const kelp_ref layer = check(kelp_object_create(net(), kelp_layer_code(kind)));
+  kelp_u32_array_insert(net(), list, list->count, layer);
+  return layer;
+}
+
+void net_builder::set_list(kelp_ref_list* list, const std::vector<kelp_ref>& refs) {
+  kelp_ref_list_init(net(), list, static_cast<uint32_t>(refs.size()));
+  for (uint32_t i = 0; i < refs.size(); ++i) kelp_ref_list_set(net(), list, i, refs[i]);
+}
+
+net_builder::tensor net_builder::input(kelp_dims dims, uint32_t dtype, uint32_t layout) {
+  const kelp_ref ref = new_layer(kind_input, &net()->inputs);
+  const tensor t = new_tensor(dtype, kelp_activation | kelp_net_input);
+  auto* layer = object_at<kelp_input_layer>(net(), ref);
+  layer->user.dims = dims;
+  layer->user.dtype = dtype;
+  layer->user.layout = layout;
+  set_list(&layer->layer.outputs, {t});
+  at(t).dims = dims;
+  return t;
+}
+
+std::vector<net_builder::tensor> net_builder::add(
+    uint32_t kind, const std::vector<tensor>& inputs, int output_count,
+    const std::vector<constant>& constants, const std::function<void(layer_words)>& configure) {
+  const kelp_ref ref = new_layer(kind, &net()->layers);
+  std::vector<tensor> outputs, consts;
+  for (int i = 0; i < output_count; ++i) {
+    outputs.push_back(new_tensor(inputs.empty() ? kelp_f32 : at(inputs[0]).dtype, kelp_activation));
+  }
+  for (const constant& c : constants) {
+    const tensor t = new_tensor(c.dtype, 0);
+    at(t).dims = c.dims;
+    at(t).layout = c.layout;
+    at(t).data = static_cast<uint32_t>(blob_.size()) + 8;
+    blob_.insert(blob_.end(), c.data.begin(), c.data.end());
+    blob_.resize((blob_.size() + 3) / 4 * 4);
+    consts.push_back(t);
+  }
+  auto* layer = object_at<kelp_layer>(net(), ref);
+  set_list(&layer->inputs, inputs);
+  set_list(&layer->outputs, outputs);
+  set_list(&layer->consts, consts);
+  if (configure) configure(layer_words(net(), ref));
+  return outputs;
+}
+
+net_builder::tensor net_builder::add(uint32_t kind, const std::vector<tensor>& inputs,
+                                     const std::function<void(layer_words)>& configure,
+                                     const std::vector<constant>& constants) {
+  return add(kind, inputs, 1, constants, configure)[0];
+}
+
+void net_builder::output(tensor result, uint32_t dtype, uint32_t layout) {
+  const kelp_ref ref = new_layer(kind_output, &net()->outputs);
+  auto* layer = object_at<kelp_output_layer>(net(), ref);
+  layer->user.dtype = dtype;
+  layer->user.layout = layout;
+  set_list(&layer->layer.inputs, {result});
+  at(result).role |= kelp_net_output;
+}
+
+void net_builder::create_operators() {
+  for (const kelp_u32_array* list : layer_lists(net())) {
+    for (uint32_t i = 0; i < list->count; ++i) {
+      const kelp_ref ref = element(net(), *list, i);
+      uint32_t status = kelp_cpu_create_op(nullptr, net(), ref);
+      auto* layer = object_at<kelp_layer>(net(), ref);
+      if (type_of<kelp_layer_type>(net(), ref)->kind == kind_convolution) {
+        // The fast operator wants weights in an order of its own.
+        if (layer->op) kelp_object_destroy(net(), layer->op);
+        layer->op = kelp_object_create(net(), general_convolution);
+        status = layer->op ? kelp_ok : kelp_no_memory;
+      }
+      if (status) fail("no operator for " + name_of(net(), ref));
+    }
+  }
+}
+
+// Buffers whose lives don't overlap share memory.
+void net_builder::plan_buffers() {
+  kelp_net* n = net();
+  if (kelp_cpu_device_ops.create_env(nullptr, n, &n->env)) fail("no room for the environment");
+
+  struct life {
+    uint32_t last_use = 0, offset = 0, bytes = 0;
+  };
+  std::map<tensor, life> lives;
+  std::vector<kelp_ref> order;
+  for (const kelp_u32_array* list : layer_lists(n)) {
+    for (uint32_t i = 0; i < list->count; ++i) order.push_back(element(n, *list, i));
+  }
+  for (uint32_t step = 0; step < order.size(); ++step) {
+    const auto* layer = object_at<kelp_layer>(n, order[step]);
+    for (const kelp_ref_list* refs : {&layer->inputs, &layer->outputs}) {
+      for (uint32_t i = 0; i < refs->count; ++i) {
+        const tensor t = element(n, *refs, i);
+        lives[t].last_use = step;
+        ++at(t).ref_count;
+      }
+    }
+  }
+  for (uint32_t step = 0; step < order.size(); ++step) {
+    const auto* layer = object_at<kelp_layer>(n, order[step]);
+    for (uint32_t i = 0; i < layer->outputs.count; ++i) {
+      const tensor t = element(n, layer->outputs, i);
+      life& l = lives[t];
+      l.bytes = static_cast<uint32_t>(kelp_tensor_bytes(at(t)));
+      l.offset = l.bytes ? kelp_cpu_env_reserve(n, n->env, l.bytes) : 0;
+      at(t).data = l.offset ? kelp_cpu_env_add_buffer(n, n->env, l.offset) : 0;
+      at(t).producer = order[step];
+      if (!at(t).data) fail("no buffer for an output of " + name_of(n, order[step]));
+    }
+    for (const auto& [t, l] : lives) {
+      if (l.last_use == step && l.bytes) kelp_cpu_env_return(n, n->env, l.offset, l.bytes);
+    }
+  }
+  type_of<kelp_env_type>(n, n->env)->finalize(n, n->env);
+  n->work_size = object_at<kelp_cpu_env>(n, n->env)->work_bytes + 8;
+}
+
+model net_builder::build() {
+  kelp_net* n = net();
+  if (const uint32_t status = kelp_run_shape_rules(n)) {
+    fail("the layers' shapes don't fit, status " + std::to_string(status));
+  }
+  create_operators();
+  plan_buffers();
+
+  // The blob ends 8 bytes behind its last constant: offsets count from 8 before it.
+  n->const_size = static_cast<uint32_t>(blob_.size() + 15) / 8 * 8;
+  *object_at<kelp_free_block>(n, n->const_pool.entries) = {n->const_size, 8};
+  uint64_t id = 0xCBF29CE484222325;  // told from the contents, the same in every build
+  for (const uint8_t byte : blob_) id = (id ^ byte) * 0x100000001B3;
+  n->model_id = id;
+  n->stored_size = object_at<kelp_free_block>(n, n->arena_size - 8 * n->free_count)->offset;
+  n->arena_size = n->stored_size + 16;
+  n->free_count = 1;
+
+  // Type words go back to their codes, which don't depend on the registry's order.
+  for (const kelp_u32_array* list : layer_lists(n)) {
+    for (uint32_t i = 0; i < list->count; ++i) {
+      const kelp_ref layer = element(n, *list, i);
+      *object_at<uint32_t>(n, layer) = kelp_stored_word(*object_at<uint32_t>(n, layer));
+    }
+  }
+  *object_at<uint32_t>(n, n->env) = kelp_stored_word(*object_at<uint32_t>(n, n->env));
+
+  model result;
+  result.graph.assign(arena_.begin(), arena_.begin() + n->arena_size / 8);
+  result.weights.resize(n->const_size / 8);
+  std::memcpy(result.weights.data(), blob_.data(), blob_.size());
+  std::memcpy(result.weights.data(), n->version, 24);
+  return result;
+}
