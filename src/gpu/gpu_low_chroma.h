@@ -18,7 +18,8 @@
                                  const uint32_t* fds, Image* out, int32_t outFd,
                                  const int32_t* roles, Image* ghost, Image* face);
 
-// Resizes an 8-bit plane between blocks of shared memory and waits for it.
+// Resizes an 8-bit plane. Both lie in shared memory that the device holds; the next
+// reader is a kernel.
 [[nodiscard]] int GpuResizePlaneU8(OCLHandle* handle, uint8_t* src, int32_t srcWidth,
                                    int32_t srcHeight, int32_t srcPitch, uint8_t* dst,
                                    int32_t dstWidth, int32_t dstHeight, int32_t dstPitch);

@@ -2,7 +2,7 @@
 //
 //   SvmHandOver shared(handle, {mask, work});    // what the kernels touch
 //   KernelFrame frame;                           // a frame, wherever it lies
-//   QHDR_TRY(frame.Open(handle, *image, fd, KernelFrame::kLuma));
+//   QHDR_TRY(frame.Open(&shared, *image, fd, KernelFrame::kLuma));
 //   QHDR_TRY(LaunchKernel(handle, kSomeKernel, PixelGrid(width, height), kWait,
 //                         frame, mask->plane[0], image->pitch[0]));
 //   return shared.Return();
@@ -21,6 +21,36 @@
 // The GPU stages' own code for a format, size or variant that they don't take.
 constexpr int kGpuUnsupported = -99;
 
+// Gives shared memory to the device and back to the host. Does nothing where both
+// may use it at any time.
+class SvmHandOver {
+ public:
+  explicit SvmHandOver(const OCLHandle* handle, std::initializer_list<const Image*> images = {});
+  ~SvmHandOver();
+  SvmHandOver(const SvmHandOver&) = delete;
+  SvmHandOver& operator=(const SvmHandOver&) = delete;
+
+  void Give(const Image& image);
+  void Give(void* block, size_t bytes);
+  // Gives everything back. Returns 0 or the driver's code. Without it the destructor
+  // does so, for stages that fail, after the kernels launched so far.
+  [[nodiscard]] int Return();
+
+  const OCLHandle* handle() const { return handle_; }
+
+ private:
+  static constexpr int kMaxBlocks = 12;
+  struct Block {
+    void* start;
+    size_t bytes;
+  };
+  const OCLHandle* handle_;
+  Block blocks_[kMaxBlocks];
+  int count_ = 0;
+  int status_ = 0;
+  bool returned_ = false;
+};
+
 // A plane 0 as kernels take it: an imported camera buffer, or shared memory. The
 // chroma plane is reached by its distance from there.
 class KernelFrame {
@@ -32,10 +62,11 @@ class KernelFrame {
   KernelFrame(const KernelFrame&) = delete;
   KernelFrame& operator=(const KernelFrame&) = delete;
 
-  // Imports the frame when fd is above 0 and the run works on camera buffers.
-  [[nodiscard]] int Open(const OCLHandle* handle, const Image& image, int32_t fd, Planes planes);
-  // Imports it whenever fd is above 0.
-  [[nodiscard]] int OpenByDescriptor(const OCLHandle* handle, const Image& image, int32_t fd,
+  // Imports the frame when the run works on camera buffers and fd names one; else
+  // it is an SvmImage and given over.
+  [[nodiscard]] int Open(SvmHandOver* shared, const Image& image, int32_t fd, Planes planes);
+  // Imports it in every run when fd names a camera buffer.
+  [[nodiscard]] int OpenByDescriptor(SvmHandOver* shared, const Image& image, int32_t fd,
                                      Planes planes);
 
   cl_mem buffer() const { return buffer_; }
@@ -72,33 +103,6 @@ class KernelTable {
   int Create(const OCLHandle* handle, const void* values, uint32_t type, int columns, int rows);
 
   cl_mem image_ = nullptr;
-};
-
-// Gives shared memory to the device and back to the host. Does nothing where both
-// may use it at any time.
-class SvmHandOver {
- public:
-  SvmHandOver(const OCLHandle* handle, std::initializer_list<const Image*> images);
-  ~SvmHandOver();
-  SvmHandOver(const SvmHandOver&) = delete;
-  SvmHandOver& operator=(const SvmHandOver&) = delete;
-
-  void Give(const Image& image);
-  void Give(void* block, size_t bytes);
-  // Waits for the queue and gives everything back. Returns 0 or the driver's code.
-  // Without it the destructor does so, for stages that fail.
-  [[nodiscard]] int Return();
-
- private:
-  static constexpr int kMaxBlocks = 12;
-  struct Block {
-    void* start;
-    size_t bytes;
-  };
-  const OCLMgr* manager_;
-  Block blocks_[kMaxBlocks];
-  int count_ = 0;
-  int status_ = 0;
 };
 
 struct WorkGrid {

@@ -5,37 +5,43 @@
 #include <cstdint>
 
 #include "gpu/ocl_manager.h"
+#include "gpu/work_storage.h"
 
 constexpr int kHdrKernelCount = 85;
+
+// What the launched kernels do; number n is HDRFUNC_n in kernels/*.cl.
+enum HdrKernel {
+  kBrightenTwoFrames = 0,
+  kEnlargeBy4 = 1,
+  kEnlargeBy2 = 2,
+  kWarpFrame = 6,
+  kMixByMask = 9,
+  kCopyFrame = 10,
+  kRecolourNV12 = 11,
+  kRecolourNV21 = 12,
+  kResizePlane = 22,
+  kMixChroma = 23,
+  kHalveLuma = 24,
+  kStrengthenLowChroma = 27,
+  kChromaWeights = 40,
+  kBrightestAround = 45,
+  kSubtractEnlarged = 68,
+  kResizeLuma = 73,
+  kResizeChroma = 74
+};
 
 enum OclMemoryMode : uint32_t {
   kImportFrames = 1,  // frames and output are camera buffers, imported for each call
   kCopiedFrames = 2   // they are SvmImages
 };
 
-// Planes that the fusion of three frames keeps between captures of one size: 16
-// bits a sample unless stated, in shared virtual memory. Level l + 1 has half the
-// size of level l, rounded up.
-struct GpuWorkStorage {
-  void* histogram;      // 1024 counters of 32 bits
-  void* toneCurve;      // 1024 values of 32 bits
-  void*** planeSets;    // [level][plane], kPlanesPerSet of each level's size
-  void** planeList;     // [level], one more
-  int32_t* width;       // [level]
-  int32_t* height;      // [level]
-  int32_t* pitch;       // [level], in samples
-  void* levelThree[3];  // copies of level 3: normal, low and over frame
-  uint32_t levelCount;
-};
-constexpr int kPlanesPerSet = 4;
-
 struct OCLHandle {
   void* mem;
   OCLMgr* manager;
   int32_t kernelCount;
   cl_program program;
-  cl_kernel* kernels;  // entry n is HDRFUNC_n
-  GpuWorkStorage work;
+  cl_kernel* kernels;   // entry n is HDRFUNC_n
+  GpuWorkStorage work;  // reserved by the fusion that needs it
   cl_mem computeUnitBuffer;
   cl_mem largeBuffer;
   uint32_t memoryMode;  // OclMemoryMode
@@ -54,7 +60,3 @@ OCLHandle* CreateHdrOcl(void* mem, uint32_t flag);
 int DestroyHdrOcl(OCLHandle* handle);
 
 void SetOclMemoryMode(OCLHandle* handle, uint32_t mode);
-
-// Provides handle->work for frames of this size; what is there already is kept
-// when the size is the same. Returns 0 or 4, then with no storage.
-[[nodiscard]] int ReserveGpuWorkStorage(OCLHandle* handle, int width, int height);

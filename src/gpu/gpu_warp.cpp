@@ -1,0 +1,48 @@
+#include "gpu/gpu_warp.h"
+
+#include <bit>
+
+#include "gpu/launch.h"
+#include "gpu/svm_image.h"
+
+namespace {
+
+// Block centres along one side of the frame, rounded up to even.
+int BlockCount(int size, int blockSize) { return ((size + blockSize - 1) / blockSize + 1) & ~1; }
+
+}  // namespace
+
+int GpuWarpByMotionField(OCLHandle* handle, void* mem, Image* frame, int32_t fd, Image* dst,
+                         const int32_t* offX, const int32_t* offY, int32_t blockSize) {
+  if (blockSize < 1 || blockSize > 256 || !std::has_single_bit(uint32_t(blockSize))) {
+    return QHDR_ERR_UNSUPPORTED;
+  }
+  if (frame->format != QVL_PAF_NV12 && frame->format != QVL_PAF_NV21) return QHDR_ERR_UNSUPPORTED;
+
+  SvmImageGuard temporary;
+  if (!dst || dst == frame) {
+    if (CreateSvmImage(mem, frame->width, frame->height, frame->format, temporary.out())) {
+      return QHDR_ERR_NO_MEMORY;
+    }
+    dst = temporary.get();
+  }
+  if (dst->width != frame->width || dst->height != frame->height) return kGpuUnsupported;
+
+  const int columns = BlockCount(frame->width, blockSize);
+  const int rows = BlockCount(frame->height, blockSize);
+  KernelTable offsetX, offsetY;
+  QHDR_TRY(offsetX.Open(handle, offX, columns, rows));
+  QHDR_TRY(offsetY.Open(handle, offY, columns, rows));
+
+  SvmHandOver shared(handle, {dst});
+  KernelFrame source;
+  QHDR_TRY(source.Open(&shared, *frame, fd, KernelFrame::kLumaAndChroma));
+  const WorkGrid grid = QuadGrid(frame->width, frame->height);
+  QHDR_TRY(LaunchKernel(handle, kWarpFrame, grid, kQueue, source, ChromaOffset(*frame),
+                        dst->plane[0], ChromaOffset(*dst), offsetX, offsetY, columns, rows,
+                        std::countr_zero(uint32_t(blockSize)), frame->width, frame->height,
+                        frame->pitch[0], dst->pitch[0]));
+  QHDR_TRY(LaunchKernel(handle, kCopyFrame, grid, kWait, dst->plane[0], ChromaOffset(*dst), source,
+                        ChromaOffset(*frame), dst->pitch[0], frame->pitch[0]));
+  return shared.Return();
+}

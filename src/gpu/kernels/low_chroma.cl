@@ -1,0 +1,99 @@
+// GpuLowUVAdjust: chroma of the fusion of a normal, a low and an over exposure.
+// All work planes have half the frames' size. Weights are of 4096.
+
+int Table(read_only image2d_t table, int luma, int dataBit) {
+  return Signed(table, luma >> (dataBit - 8), 0);
+}
+
+// Half-size luma of the three frames, and how much of each frame's chroma to take.
+// Each counts by its own exposure. Besides, the low frame serves where the normal
+// one is not too dark for good colour, the over frame only where it is. In faces
+// the normal frame's colours stay.
+kernel void HDRFUNC_40(global uchar* pNormImg, global uchar* pLowImg, global uchar* pOverImg,
+                       global uchar* pHalfNormImg, global uchar* pHalfLowImg,
+                       global uchar* pHalfOverImg, global uchar* pGhost, global uchar* pFace,
+                       global short* pWeightNorm, global short* pWeightLow,
+                       global short* pWeightOver, read_only image2d_t pNormTable,
+                       read_only image2d_t pLowTable, read_only image2d_t pOverTable,
+                       read_only image2d_t pNormTableP, read_only image2d_t pLowTableP,
+                       read_only image2d_t pOverTableP, int Norm_Pitch, int Low_Pitch,
+                       int Over_Pitch, int halfPitch, int dataBit) {
+  const int x = get_global_id(0);
+  const int y = get_global_id(1);
+  const int at = y * halfPitch + x;
+  const int norm = pNormImg[2 * (y * Norm_Pitch + x)];
+  const int low = pLowImg[2 * (y * Low_Pitch + x)];
+  const int over = pOverImg[2 * (y * Over_Pitch + x)];
+  pHalfNormImg[at] = (uchar)norm;
+  pHalfLowImg[at] = (uchar)low;
+  pHalfOverImg[at] = (uchar)over;
+
+  int weightNorm = Table(pNormTable, norm, dataBit) * Table(pNormTableP, norm, dataBit) >> 12;
+  int weightLow = Table(pLowTable, low, dataBit) * Table(pLowTableP, norm, dataBit) >> 12;
+  int weightOver = Table(pOverTable, over, dataBit) * Table(pOverTableP, norm, dataBit) >> 12;
+  weightLow = weightLow * pGhost[at] >> 7;
+  weightLow = weightLow * (256 - pFace[at]) >> 8;
+  weightOver = weightOver * (256 - pFace[at]) >> 8;
+
+  const int sum = weightNorm + weightLow + weightOver;
+  pWeightNorm[at] = (short)(sum < 1 ? 4096 : (weightNorm * 4096 + (sum >> 1)) / sum);
+  pWeightLow[at] = (short)(sum < 1 ? 0 : (weightLow * 4096 + (sum >> 1)) / sum);
+  pWeightOver[at] = (short)(sum < 1 ? 0 : (weightOver * 4096 + (sum >> 1)) / sum);
+}
+
+// Half-size luma of the fused frame.
+kernel void HDRFUNC_24(global uchar* pSrc, int SrcUV_offset, global uchar* pDst, int Src_Pitch,
+                       int Dst_Pitch) {
+  const int x = get_global_id(0);
+  const int y = get_global_id(1);
+  pDst[y * Dst_Pitch + x] = pSrc[2 * (y * Src_Pitch + x)];
+}
+
+// Strengthens the low frame's chroma in place where fusion has brightened it; strong
+// colours and faces keep theirs. A pitchFace of 0 means that there is no face map.
+kernel void HDRFUNC_27(global uchar* pHalfFusionY, global uchar* pLowY, global uchar* pLargeLowY,
+                       int LowUV_offset, global uchar* pFace, int width, int height, int pitch,
+                       int pitchUV, int pitchFace) {
+  const int x = get_global_id(0);
+  const int y = get_global_id(1);
+  const int luma = pLowY[y * pitch + x];
+  if (luma < 1) return;
+  global uchar* pair = pLargeLowY + LowUV_offset + y * pitchUV + 2 * x;
+  const int first = pair[0] - 128;
+  const int second = pair[1] - 128;
+  const int colour = max(abs(first), abs(second));
+
+  const int brightened = clamp(pHalfFusionY[y * pitch + x] * 256 / luma, 256, 512);
+  int gain = 256;
+  if (colour < 8) {
+    gain = (brightened * colour + 256 * (8 - colour)) >> 3;
+  } else if (colour < 32) {
+    gain = brightened;
+  } else if (colour < 64) {
+    gain = (brightened * (64 - colour) + 256 * (colour - 32)) >> 5;
+  }
+  gain = 256 + ((gain - 256) >> 2);
+  if (pitchFace != 0) {
+    const int face = pFace[2 * (y * pitchFace + x)];
+    gain = (256 * face + gain * (256 - face) + 128) >> 8;
+  }
+  pair[0] = ToByte(((gain * first) >> 8) + 128);
+  pair[1] = ToByte(((gain * second) >> 8) + 128);
+}
+
+// The weighted sum of the three frames' chroma.
+kernel void HDRFUNC_23(global uchar* pSrc0, global uchar* pSrc1, global uchar* pSrc2,
+                       global uchar* pDst, int SrcUV_offset, int DstUV_offset,
+                       global short* pWeight0, global short* pWeight1, global short* pWeight2,
+                       int width, int height, int pitch, int maskpitch) {
+  const int x = get_global_id(0);
+  const int y = get_global_id(1);
+  const int weight = y * maskpitch + x;
+  for (int i = 0; i < 2; ++i) {
+    const int at = y * pitch + 2 * x + i;
+    const int sum = pSrc0[SrcUV_offset + at] * pWeight0[weight] +
+                    pSrc1[SrcUV_offset + at] * pWeight1[weight] +
+                    pSrc2[SrcUV_offset + at] * pWeight2[weight];
+    pDst[DstUV_offset + at] = ToByte((sum + 2048) >> 12);
+  }
+}

@@ -1,0 +1,97 @@
+// Bilinear resizing of 8-bit planes to any size.
+
+// Source samples and weight for one place of the result. Sample centres are
+// aligned.
+typedef struct {
+  int before, behind;
+  int weight;  // of `behind`, of 256
+} Place;
+
+Place PlaceOf(int at, float scale, int size) {
+  const float centre = ((float)at + 0.5f) * scale;
+  Place place;
+  place.before = centre >= 0.5f ? (int)(centre - 0.5f) : 0;
+  place.behind = centre + 0.5f > (float)(size - 1) ? size - 1 : (int)(centre + 0.5f);
+  place.weight = (int)(fabs(centre - 0.5f - (float)place.before) * 256.0f);
+  return place;
+}
+
+uchar Resampled(const global uchar* src, int pitch, Place column, Place row) {
+  const global uchar* upper = src + row.before * pitch;
+  const global uchar* lower = src + row.behind * pitch;
+  const int above =
+      upper[column.before] * (256 - column.weight) + upper[column.behind] * column.weight;
+  const int below =
+      lower[column.before] * (256 - column.weight) + lower[column.behind] * column.weight;
+  return (uchar)((above * (256 - row.weight) + below * row.weight) >> 16);
+}
+
+// GpuResizePlaneU8.
+kernel void HDRFUNC_22(global uchar* pSrc, global uchar* pDst, int Src_Width, int Src_Height,
+                       int Src_Pitch, int Dst_Width, int Dst_Height, int Dst_Pitch) {
+  const int x = get_global_id(0);
+  const int y = get_global_id(1);
+  pDst[y * Dst_Pitch + x] =
+      Resampled(pSrc, Src_Pitch, PlaceOf(x, (float)Src_Width / (float)Dst_Width, Src_Width),
+                PlaceOf(y, (float)Src_Height / (float)Dst_Height, Src_Height));
+}
+
+// GpuCropResize: luma.
+kernel void HDRFUNC_73(global uchar* src_ptr, int src_offset, int src_width, int src_height,
+                       int src_row_pitch, global uchar* dst_ptr, int dst_width, int dst_height,
+                       int dst_row_pitch, float scale_h, float scale_w) {
+  const int x = get_global_id(0);
+  const int y = get_global_id(1);
+  dst_ptr[y * dst_row_pitch + x] =
+      Resampled(src_ptr + src_offset, src_row_pitch, PlaceOf(x, scale_w, src_width),
+                PlaceOf(y, scale_h, src_height));
+}
+
+// GpuCropResize: each chroma pair takes the nearest one. The tables hold a source
+// position for each column and row of luma.
+kernel void HDRFUNC_74(global uchar* pSrcY, int SrcUV_offset, global uchar* pDstY, int DstUV_offset,
+                       read_only image2d_t m_TableW, read_only image2d_t m_TableH, int Src_Pitch,
+                       int Dst_Pitch) {
+  const int x = get_global_id(0) * 2;
+  const int y = get_global_id(1) * 2;
+  const int column = (Signed(m_TableW, x, 0) + 1) & ~1;
+  const int row = Signed(m_TableH, y + 1, 0) >> 1;
+  const global uchar* from = pSrcY + SrcUV_offset + row * Src_Pitch + column;
+  global uchar* to = pDstY + DstUV_offset + y / 2 * Dst_Pitch + x;
+  to[0] = from[0];
+  to[1] = from[1];
+}
+
+// A place in 1/2048 of the way to the next sample; the last one is taken whole.
+Place FinePlaceOf(int at, int srcSize, int dstSize) {
+  const float from = ((float)at + 0.5f) * (float)srcSize / (float)dstSize - 0.5f;
+  Place place;
+  place.before = clamp((int)from, 0, srcSize - 2);
+  place.behind = place.before + 1;
+  const float nearness = clamp(1.0f - (from - (float)place.before), 0.0f, 1.0f);
+  place.weight = 2048 - (int)round(nearness * 2048.0f);
+  return place;
+}
+
+// GpuScaleIntoNV: takes the enlarged source off the luma, 2 x 2 pixels an item.
+kernel void HDRFUNC_68(global uchar* src_ptr, global uchar* dst_ptrY, int dstUV_Offset,
+                       int src_step, int src_cols, int src_rows, int dst_step, int dst_cols,
+                       int dst_rows) {
+  const int left = get_global_id(0) * 2;
+  const int top = get_global_id(1) * 2;
+  for (int y = top; y < min(top + 2, dst_rows); ++y) {
+    const Place row = FinePlaceOf(y, src_rows, dst_rows);
+    const global uchar* upper = src_ptr + row.before * src_step;
+    const global uchar* lower = src_ptr + row.behind * src_step;
+    for (int x = left; x < min(left + 2, dst_cols); ++x) {
+      const Place column = FinePlaceOf(x, src_cols, dst_cols);
+      const int before = (upper[column.before] << 11) +
+                         (lower[column.before] - upper[column.before]) * row.weight;
+      const int behind = (upper[column.behind] << 11) +
+                         (lower[column.behind] - upper[column.behind]) * row.weight;
+      const int delta = ((before << 11) + (behind - before) * column.weight + (1 << 21)) >> 22;
+      global uchar* luma = dst_ptrY + y * dst_step + x;
+      *luma = ToByte(*luma - delta);
+    }
+  }
+}

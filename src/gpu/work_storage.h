@@ -1,0 +1,35 @@
+// Planes that the fusion of a normal, a low and an over exposure keeps between
+// captures of one size.
+#pragma once
+
+#include <cstdint>
+
+constexpr int kMaxWorkLevels = 16;
+
+// Samples have 16 bits and rows no gaps. Each level has half the size of the one
+// before, rounded up. Kernels that take several rows or samples an item may write
+// up to one row behind a plane.
+struct GpuWorkLevel {
+  int32_t width;
+  int32_t height;
+  int32_t pitch;       // in samples
+  int16_t* weight[4];  // of the normal, low, over and brightened low frame
+  int16_t* image;
+};
+
+// Everything lies in one block of shared memory.
+struct GpuWorkStorage {
+  void* block;
+  int64_t bytes;
+  int32_t levelCount;  // 0: there is no storage
+  GpuWorkLevel level[kMaxWorkLevels];
+  int16_t* coarseImage[3];  // level 3 of the normal, low and over frame
+  int32_t* histogram;       // 1024 entries
+  int32_t* toneCurve;       // 1024 entries
+};
+
+// Provides planes for frames of this size. What is there already is kept when the
+// size is the same. Returns 0 or 4, then with no storage.
+[[nodiscard]] int ReserveGpuWorkStorage(GpuWorkStorage* work, int width, int height);
+
+void ReleaseGpuWorkStorage(GpuWorkStorage* work);
