@@ -15,15 +15,17 @@ constexpr int kWidth = 4000;
 constexpr int kHeight = 3000;
 constexpr int64_t kPixels = int64_t{kWidth} * kHeight;
 
-void CopyFrame(benchmark::State& state) {
-  TestPlane<uint8_t> src(kWidth, kHeight, 0), dst(kWidth, kHeight, 0);
+void Copy(benchmark::State& state) {
+  const int64_t bytes = state.range(0) * 1000000;
+  TestPlane<uint8_t> src(1000, static_cast<int>(bytes / 1000), 0);
+  TestPlane<uint8_t> dst(1000, static_cast<int>(bytes / 1000), 0);
   for (auto _ : state) {
-    std::memcpy(dst.data(), src.data(), kPixels);
+    std::memcpy(dst.data(), src.data(), bytes);
     benchmark::ClobberMemory();
   }
-  state.SetBytesProcessed(state.iterations() * kPixels);
+  state.SetBytesProcessed(state.iterations() * bytes);
 }
-BENCHMARK(CopyFrame);
+BENCHMARK(Copy)->ArgName("megabytes")->Arg(6)->Arg(12)->Arg(18)->Arg(36);
 
 // Counts the bytes of the source rows that are read.
 void Downscale(benchmark::State& state) {
@@ -60,5 +62,23 @@ void Upscale(benchmark::State& state) {
   state.SetBytesProcessed(state.iterations() * kPixels);
 }
 BENCHMARK(Upscale)->ArgName("shift")->Arg(1)->Arg(2)->Arg(3)->Arg(4);
+
+void Convert(benchmark::State& state, void (*convert)(const Image*, Image*), uint32_t from,
+             uint32_t to) {
+  TestImage src(kWidth, kHeight, from, 0), dst(kWidth, kHeight, to, 0);
+  src.FillNoise(1, 256);
+  for (auto _ : state) {
+    convert(src.get(), dst.get());
+    benchmark::ClobberMemory();
+  }
+  int64_t bytes = 0;
+  for (int k = 0; k < 3 && src->plane[k]; ++k) bytes += src.bytes(k).height() * src->pitch[k];
+  state.SetBytesProcessed(state.iterations() * bytes);
+}
+BENCHMARK_CAPTURE(Convert, YUV444ToBGR24, YUV444ToBGR24, QVL_PAF_YUV444P, QVL_PAF_BGR24);
+BENCHMARK_CAPTURE(Convert, NV12ToBGR24, NV12ToBGR24, QVL_PAF_NV12, QVL_PAF_BGR24);
+BENCHMARK_CAPTURE(Convert, YUV444ToNV21, YUV444ToNV21, QVL_PAF_YUV444P, QVL_PAF_NV21);
+BENCHMARK_CAPTURE(Convert, SwapUVOrder, SwapUVOrder, QVL_PAF_NV12, QVL_PAF_NV21);
+BENCHMARK_CAPTURE(Convert, P010MsbToLsb, P010MsbToLsb, QVL_PAF_P010_MSB, QVL_PAF_P010_LSB);
 
 }  // namespace

@@ -5,7 +5,7 @@
 #include <type_traits>
 
 #include "image/format.h"
-#include "platform/memory.h"
+#include "image/plane_ops.h"
 
 namespace {
 
@@ -164,16 +164,8 @@ Rect CoveringArea(const Rect& rect, int factor, const Image& dst) {
 
 template <typename Sample>
 void ReplicatePlane(const Image& image, int plane, const Rect& valid) {
-  for (int y = valid.top; y < valid.bottom; ++y) {
-    Sample* row = Row<Sample>(image, plane, y);
-    std::fill(row, row + valid.left, row[valid.left]);
-    std::fill(row + valid.right, row + image.width, row[valid.right - 1]);
-  }
-  const int bytes = image.width * static_cast<int>(sizeof(Sample));
-  for (int y = 0; y < image.height; ++y) {
-    const int nearest = std::clamp(y, valid.top, valid.bottom - 1);
-    if (y != nearest) MMemCpy(Row<void>(image, plane, y), Row<void>(image, plane, nearest), bytes);
-  }
+  ReplicateOutsideRect(Row<Sample>(image, plane, 0), image.width, image.height,
+                       PitchIn<Sample>(image, plane), &valid);
 }
 
 }  // namespace
@@ -265,7 +257,6 @@ void BlockMeanU8ToU16(const uint8_t* src, int srcWidth, int srcHeight, int srcPi
 }
 
 void ReplicateBorder(Image* image, const Rect& valid) {
-  if (Width(valid) < 1 || Height(valid) < 1) return;
   const FormatInfo& format = *FindFormat(image->format);
   const auto replicatePlane =
       format.sampleBytes == 2 ? ReplicatePlane<uint16_t> : ReplicatePlane<uint8_t>;

@@ -195,16 +195,19 @@ uint32_t ErodeMask(uint8_t* data, int pitch, int width, int height, int r, const
   return Spread(data, pitch, width, height, r, rect, false);
 }
 
-void ReplicateOutsideRect(uint8_t* data, int width, int height, int pitch, const Rect* rect) {
+template <typename Sample>
+void ReplicateOutsideRect(Sample* data, int width, int height, int pitch, const Rect* rect) {
   if (!rect || Width(*rect) < 1 || Height(*rect) < 1) return;
   const auto row = [&](int y) { return data + int64_t{y} * pitch; };
   for (int y = rect->top; y < rect->bottom; ++y) {
-    std::memset(row(y), row(y)[rect->left], rect->left);
-    std::memset(row(y) + rect->right, row(y)[rect->right - 1], width - rect->right);
+    std::fill_n(row(y), rect->left, row(y)[rect->left]);
+    std::fill_n(row(y) + rect->right, width - rect->right, row(y)[rect->right - 1]);
   }
-  for (int y = 0; y < rect->top; ++y) std::memcpy(row(y), row(rect->top), width);
-  for (int y = rect->bottom; y < height; ++y) std::memcpy(row(y), row(rect->bottom - 1), width);
+  for (int y = 0; y < rect->top; ++y) std::copy_n(row(rect->top), width, row(y));
+  for (int y = rect->bottom; y < height; ++y) std::copy_n(row(rect->bottom - 1), width, row(y));
 }
+template void ReplicateOutsideRect(uint8_t*, int, int, int, const Rect*);
+template void ReplicateOutsideRect(uint16_t*, int, int, int, const Rect*);
 
 void MinFilter3x3InPlace(uint8_t* data, int width, int height, int pitch) {
   FilterExtremum(Extremum::kMin, nullptr, data, data, width, height, pitch, 1, 0);

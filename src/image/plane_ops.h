@@ -72,8 +72,9 @@ uint32_t DilateMask(uint8_t* data, int pitch, int width, int height, int r, cons
 uint32_t ErodeMask(uint8_t* data, int pitch, int width, int height, int r, const Rect* rect);
 
 // Gives every pixel outside the rectangle the value of the nearest one inside.
-// A null or empty rectangle does nothing.
-void ReplicateOutsideRect(uint8_t* data, int width, int height, int pitch, const Rect* rect);
+// A null or empty rectangle does nothing. Samples are uint8_t or uint16_t.
+template <typename Sample>
+void ReplicateOutsideRect(Sample* data, int width, int height, int pitch, const Rect* rect);
 
 // The smallest or largest value of each 3x3 neighbourhood, edges repeated. The
 // plane stays as it was when there is no memory.
