@@ -1,0 +1,74 @@
+// Finds corners in a reference image and follows them into other images.
+//
+// A tracker is used by one thread at a time. Only creation allocates memory.
+#pragma once
+
+#include <cstdint>
+
+#include "image/image.h"
+
+constexpr int kMaxPyramidLevels = 4;
+constexpr int kMaxFrameSlots = 8;
+
+// 8-bit samples; gradients are signed.
+struct TrackerPlane {
+  int width;
+  int height;
+  int pitch;
+  uint8_t* data;
+};
+
+// Compares 256 pairs of small areas around a feature, one a bit.
+struct FeatureDescriptor {
+  uint64_t bits[4];
+};
+
+// What tracking into one image left: for each feature its position there and the
+// Hamming distance of its two descriptors. A lost feature has distance -1 and its
+// reference position.
+struct FrameSlot {
+  TrackerPlane levels[kMaxPyramidLevels];
+  float* x;
+  float* y;
+  int32_t* distance;
+};
+
+struct FeatureTracker {
+  int levelCount;
+  int slotCount;
+  int maxFeatures;
+  int count;  // features found
+  float* x;   // their positions in the reference
+  float* y;
+  FeatureDescriptor* descriptors;
+  FeatureDescriptor* frameDescriptors;  // of the image tracked last
+  TrackerPlane reference[kMaxPyramidLevels];
+  TrackerPlane gradientX[kMaxPyramidLevels];
+  TrackerPlane gradientY[kMaxPyramidLevels];
+  FrameSlot slots[kMaxFrameSlots];
+};
+
+// Finds up to maxFeatures corners in plane 0 of the image, spread over a grid with
+// the larger of the two counts along the longer side and at most perCell corners a
+// cell. Copies their positions to outX and outY unless one is null. A flat or tiny
+// image has none. Returns null when the image is, or without memory.
+FeatureTracker* CreateFeatureTracker(void* mem, const Image* image, int gridColumns, int gridRows,
+                                     int perCell, int maxFeatures, float* outX, float* outY);
+
+// The same for `slots` images (1 to 8) whose results are kept side by side.
+FeatureTracker* CreateFeatureTrackerN(void* mem, const Image* image, int gridColumns, int gridRows,
+                                      int perCell, int maxFeatures, int slots, float* outX,
+                                      float* outY);
+
+void DestroyFeatureTracker(void* mem, FeatureTracker* tracker);
+
+// Follows the features into plane 0 of an image as large as the reference, leaves
+// the result in slot 0 and copies the positions to outX and outY unless one is null.
+// With `adopt` the image becomes the reference for later calls. Returns how many
+// features were found again.
+int TrackFeatures(FeatureTracker* tracker, const Image* image, float* outX, float* outY,
+                  bool adopt);
+
+// The same into any slot. Adopts only when the tracker has a single one.
+int TrackFeaturesN(FeatureTracker* tracker, const Image* image, float* outX, float* outY, int slot,
+                   bool adopt);

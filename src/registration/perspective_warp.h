@@ -1,0 +1,16 @@
+// Resamples an image through a GlobalTransform.
+#pragma once
+
+#include "image/image.h"
+#include "registration/transform.h"
+
+// Fills dst from src, with src's pixel T(q) at q, to a sixteenth of a pixel. The
+// transform is exact at the corners of a grid of blocks and interpolated between.
+//   dst     of src's format and size. Pixels that have no source keep their value,
+//           and so does a last row or column that lacks a neighbour to blend with
+//   region  null for all of dst
+//   valid   unless null, receives a rectangle of dst in which every pixel was
+//           written; empty or inside out when there is none
+// Formats: 0x701, 0x604, 0x801 and 0x802. For others only `valid` is written.
+void WarpPerspectiveBlocks(const Image* src, Image* dst, const GlobalTransform& transform,
+                           const Rect* region, Rect* valid);
