@@ -21,13 +21,13 @@ struct kelp_layer_type {
 
 struct kelp_op_type {
   uint32_t object_size;
-  uint32_t (*create)(kelp_net* net, kelp_ref op, kelp_ref layer, kelp_ref env);
-  uint32_t (*destroy)(kelp_net* net, kelp_ref op, kelp_ref layer, kelp_ref env);
-  uint32_t (*prepare)(kelp_net* net, kelp_ref op, kelp_ref layer);
-  uint32_t (*run)(kelp_net* net, kelp_ref op, kelp_ref layer);
-  uint32_t (*extra)(kelp_net* net, kelp_ref op, kelp_ref layer);
+  uint32_t (*create)(kelp_net* net, kelp_ref op, kelp_ref layer, kelp_ref env) = nullptr;
+  uint32_t (*destroy)(kelp_net* net, kelp_ref op, kelp_ref layer, kelp_ref env) = nullptr;
+  uint32_t (*prepare)(kelp_net* net, kelp_ref op, kelp_ref layer) = nullptr;
+  uint32_t (*run)(kelp_net* net, kelp_ref op, kelp_ref layer) = nullptr;
+  uint32_t (*extra)(kelp_net* net, kelp_ref op, kelp_ref layer) = nullptr;
   // Input and output operators: the caller's binding changed.
-  void (*reset)(kelp_net* net, kelp_ref op, kelp_ref layer);
+  void (*reset)(kelp_net* net, kelp_ref op, kelp_ref layer) = nullptr;
 };
 
 struct kelp_env_type {

@@ -1,31 +1,56 @@
-// Activations that other operators apply to their own results.
+// Activations that operators apply to their own results.
 #pragma once
 
-#include <cstdint>
+#include "nn/cpu/elements.h"
 
 enum kelp_activation : uint32_t {
   activation_none = 0,
   activation_relu = 1,
   activation_relu6 = 2,
-  activation_prelu = 3,  // a slope for each channel
+  activation_prelu = 3,  // a slope for each channel, or one for all
 };
 
-// Applies an activation in place. `slope` is the channel's, for PReLU.
-inline void apply_activation(float* data, int64_t count, uint32_t activation, float slope) {
+// Applies an activation to `count` elements. `slope` is the channel's, for PReLU.
+template <typename Element>
+void apply_activation(Element* data, int64_t count, uint32_t activation, float slope) {
   switch (activation) {
     case activation_relu:
-      for (int64_t i = 0; i < count; ++i) data[i] = data[i] > 0 ? data[i] : 0;
+      for (int64_t i = 0; i < count; ++i) data[i] = data[i] > 0 ? data[i] : Element(0.0f);
       break;
     case activation_relu6:
       for (int64_t i = 0; i < count; ++i) {
-        const float low = data[i] > 0 ? data[i] : 0;
-        data[i] = low < 6 ? low : 6;
+        const Element low = data[i] > 0 ? data[i] : Element(0.0f);
+        data[i] = low < 6 ? low : Element(6.0f);
       }
       break;
     case activation_prelu:
-      for (int64_t i = 0; i < count; ++i) data[i] = data[i] < 0 ? data[i] * slope : data[i];
+      for (int64_t i = 0; i < count; ++i) {
+        if (data[i] < 0) data[i] = data[i] * slope;
+      }
       break;
     default:
       break;
   }
+}
+
+// Applies a layer's fused activation to a whole tensor; PReLU slopes are the
+// layer's last constant. 2 for an unknown activation or missing slopes.
+template <typename Element>
+uint32_t activate_output(kelp_net* net, const kelp_layer& layer, const kelp_tensor& out,
+                         uint32_t activation) {
+  if (activation == activation_none) return kelp_ok;
+  if (activation > activation_prelu) return kelp_bad_argument;
+  const tensor_view<Element> view(out);
+  const Element* slopes = nullptr;
+  if (activation == activation_prelu) {
+    slopes = constant_values<Element>(net, layer, layer.consts.count - 1, view.dims.c);
+    if (!slopes) return kelp_bad_argument;
+  }
+  for (int n = 0; n < view.dims.n; ++n) {
+    for (int c = 0; c < view.dims.c; ++c) {
+      apply_activation(view.plane(n, c), view.dims.h * view.strides.h, activation,
+                       slopes ? static_cast<float>(slopes[c]) : 0);
+    }
+  }
+  return kelp_ok;
 }

@@ -64,15 +64,6 @@ uint32_t check(const convolution_layer& p, const kelp_tensor& in, const kelp_ten
   return covered ? kelp_ok : kelp_bad_argument;
 }
 
-// A float constant of the layer with at least `count` values, or null.
-const float* float_constant(kelp_net* net, const kelp_layer& layer, uint32_t i, int64_t count) {
-  const kelp_tensor* tensor = tensor_at(net, layer.consts, i);
-  if (!tensor || tensor->dtype != kelp_f32) return nullptr;
-  const uint64_t end = uint64_t{tensor->data} + static_cast<uint64_t>(count) * sizeof(float);
-  if (tensor->data < 8 || end > uint64_t{net->const_size} + 8) return nullptr;
-  return static_cast<const float*>(const_data(net, *tensor));
-}
-
 uint32_t run_f32(kelp_net* net, const convolution_op& op, const kelp_layer& layer,
                  const convolution_layer& p, const kelp_tensor& in, const kelp_tensor& out) {
   const int group_in = in.dims.c / p.group, group_out = out.dims.c / p.group;
@@ -81,7 +72,7 @@ uint32_t run_f32(kelp_net* net, const convolution_op& op, const kelp_layer& laye
   const bool weights_come_in = layer.inputs.count > 1;
   const float* weights = nullptr;
   if (!weights_come_in) {
-    weights = float_constant(net, layer, 0, weight_count);
+    weights = constant_values<float>(net, layer, 0, weight_count);
   } else if (const kelp_tensor* second = tensor_at(net, layer.inputs, 1);
              second->dtype == kelp_f32 && second->ptr) {
     const kelp_dims& d = second->dims;
@@ -92,16 +83,11 @@ uint32_t run_f32(kelp_net* net, const convolution_op& op, const kelp_layer& laye
   const float* bias = nullptr;
   if (p.has_bias) {
     // Weights that come as an input leave the bias as the only constant.
-    bias =
-        float_constant(net, layer, weights_come_in && layer.consts.count == 1 ? 0 : 1, out.dims.c);
+    bias = constant_values<float>(net, layer, weights_come_in && layer.consts.count == 1 ? 0 : 1,
+                                  out.dims.c);
     if (!bias) return kelp_bad_argument;
   }
-  const float* slopes = nullptr;
-  if (p.activation == activation_prelu) {
-    slopes = float_constant(net, layer, layer.consts.count - 1, out.dims.c);
-    if (!slopes) return kelp_bad_argument;
-  }
-  if (!weights || p.activation > activation_prelu) return kelp_bad_argument;
+  if (!weights) return kelp_bad_argument;
 
   const kelp_strides from = tensor_strides(in), to = tensor_strides(out);
   conv_f32_args a = {};
@@ -139,13 +125,9 @@ uint32_t run_f32(kelp_net* net, const convolution_op& op, const kelp_layer& laye
       a.bias = bias ? bias + g * a.out_channels : nullptr;
       conv_f32(a, scratch);
     }
-    for (int c = 0; c < out.dims.c; ++c) {
-      apply_activation(item + c * to.c, int64_t{out.dims.h} * out.dims.w, p.activation,
-                       slopes ? slopes[c] : 0);
-    }
   }
   kelp_scratch_free(scratch, area);
-  return kelp_ok;
+  return activate_output<float>(net, layer, out, p.activation);
 }
 
 uint32_t create(kelp_net* net, kelp_ref op, kelp_ref, kelp_ref env) {
@@ -174,9 +156,5 @@ uint32_t run(kelp_net* net, kelp_ref op, kelp_ref ref) {
 const kelp_op_type cpu_convolution = {
     .object_size = sizeof(convolution_op),
     .create = create,
-    .destroy = nullptr,
-    .prepare = nullptr,
     .run = run,
-    .extra = nullptr,
-    .reset = nullptr,
 };

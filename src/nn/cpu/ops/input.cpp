@@ -76,10 +76,6 @@ void reset(kelp_net*, kelp_ref, kelp_ref) {}
 
 const kelp_op_type cpu_input = {
     .object_size = 36,
-    .create = nullptr,
-    .destroy = nullptr,
-    .prepare = nullptr,
     .run = run,
-    .extra = nullptr,
     .reset = reset,
 };

@@ -111,10 +111,7 @@ void reset(kelp_net*, kelp_ref, kelp_ref) {}
 
 const kelp_op_type cpu_output = {
     .object_size = 36,
-    .create = nullptr,
-    .destroy = nullptr,
     .prepare = prepare,
     .run = run,
-    .extra = nullptr,
     .reset = reset,
 };

@@ -1,0 +1,86 @@
+// The element types that operators compute with, and tensors of them.
+#pragma once
+
+#include <type_traits>
+
+#include "nn/cpu/half.h"
+#include "nn/cpu/support.h"
+
+// A 16-bit float. Arithmetic on it is done in 32 bits and rounded back after each
+// step, which gives the same bits as arithmetic in 16 bits.
+struct f16 {
+  uint16_t bits;
+  f16() = default;
+  f16(float value) : bits(cpu_f32_to_f16(value)) {}  // NOLINT: rounds like an assignment
+  operator float() const { return cpu_f16_to_f32(bits); }
+};
+
+template <typename Element>
+inline constexpr bool is_float_element =
+    std::is_same_v<Element, float> || std::is_same_v<Element, f16>;
+
+// A tensor's elements by item, channel and row. Rows are dense.
+template <typename Element>
+struct tensor_view {
+  explicit tensor_view(const kelp_tensor& tensor)
+      : data(reinterpret_cast<Element*>(tensor.ptr)),
+        dims(tensor.dims),
+        strides(tensor_strides(tensor)),
+        zero_point(tensor.zero_point) {}
+
+  Element* plane(int n, int c) const { return data + n * strides.n + c * strides.c; }
+  Element* row(int n, int c, int h) const { return plane(n, c) + h * strides.h; }
+
+  Element* data;
+  kelp_dims dims;
+  kelp_strides strides;
+  int32_t zero_point;
+};
+
+// Input i or output i of a layer, or null when it is missing or has no memory.
+inline const kelp_tensor* bound_input(kelp_net* net, const kelp_layer& layer, uint32_t i) {
+  const kelp_tensor* tensor = tensor_at(net, layer.inputs, i);
+  return tensor && tensor->ptr ? tensor : nullptr;
+}
+inline const kelp_tensor* bound_output(kelp_net* net, const kelp_layer& layer, uint32_t i = 0) {
+  const kelp_tensor* tensor = tensor_at(net, layer.outputs, i);
+  return tensor && tensor->ptr ? tensor : nullptr;
+}
+
+// Constant i of a layer when it has `count` elements of that size inside the
+// weights, else null.
+template <typename Element>
+const Element* constant_values(const kelp_net* net, const kelp_layer& layer, uint32_t i,
+                               int64_t count) {
+  if (i >= layer.consts.count) return nullptr;
+  const auto* tensor = object_at<kelp_tensor>(net, element(net, layer.consts, i));
+  const uint64_t end = uint64_t{tensor->data} + static_cast<uint64_t>(count) * sizeof(Element);
+  if (element_bytes(tensor->dtype) != sizeof(Element) || tensor->data < 8 ||
+      end > uint64_t{net->const_size} + 8) {
+    return nullptr;
+  }
+  return static_cast<const Element*>(const_data(net, *tensor));
+}
+
+// Calls run(Element{}) for the tensor's element type; 101 when it has another.
+template <typename Function>
+uint32_t for_element_type(uint32_t dtype, Function&& run) {
+  switch (dtype) {
+    case kelp_f32:
+      return run(float{});
+    case kelp_f16:
+      return run(f16{});
+    case kelp_u8:
+      return run(uint8_t{});
+    default:
+      return kelp_unsupported;
+  }
+}
+
+// Rounds a fixed-point product: halves go up. A shift of 0 changes nothing.
+inline int64_t round_shift(int64_t value, int shift) {
+  return shift == 0 ? value : (value + (int64_t{1} << (shift - 1))) >> shift;
+}
+inline uint8_t clamp_u8(int64_t value) {
+  return static_cast<uint8_t>(std::clamp<int64_t>(value, 0, 255));
+}

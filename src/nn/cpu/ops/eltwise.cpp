@@ -1,0 +1,179 @@
+// Combines tensors element by element; extents of 1 are repeated.
+#include "nn/core/shape.h"
+#include "nn/cpu/activation.h"
+#include "nn/cpu/operators.h"
+
+namespace {
+
+enum operation { product = 0, sum = 1, maximum = 2, product_too = 3, quotient = 6 };
+
+constexpr uint32_t max_inputs = 20;
+constexpr uint32_t max_quantised_inputs = 10;  // as many multipliers does a layer hold
+constexpr uint32_t wide_revision = 283;        // from here on sums are kept in 64 bits
+constexpr int block = 256;                     // elements that are accumulated at a time
+
+// An input's rows as the output counts them.
+template <typename Element>
+struct operand {
+  explicit operand(const kelp_tensor& tensor) : view(tensor) {}
+
+  const Element* row(int n, int c, int h) const {
+    const kelp_dims& d = view.dims;
+    return view.row(d.n == 1 ? 0 : n, d.c == 1 ? 0 : c, d.h == 1 ? 0 : h);
+  }
+  int step() const { return view.dims.w == 1 ? 0 : 1; }
+
+  tensor_view<Element> view;
+};
+
+template <typename Function>
+void for_each_row(const kelp_dims& d, Function&& row) {
+  for (int n = 0; n < d.n; ++n) {
+    for (int c = 0; c < d.c; ++c) {
+      for (int h = 0; h < d.h; ++h) row(n, c, h);
+    }
+  }
+}
+
+// out[i] = combine(out[i], in[i * step])
+template <typename Element, typename Combine>
+void fold(Element* out, const Element* in, int step, int count, Combine combine) {
+  if (step == 0) {
+    const Element value = in[0];
+    for (int i = 0; i < count; ++i) out[i] = combine(out[i], value);
+  } else {
+    for (int i = 0; i < count; ++i) out[i] = combine(out[i], in[i]);
+  }
+}
+
+template <typename Element, typename Combine>
+void combine_all(const kelp_tensor& out, const operand<Element>* const* in, uint32_t count,
+                 Combine combine) {
+  const tensor_view<Element> to(out);
+  for_each_row(to.dims, [&](int n, int c, int h) {
+    Element* row = to.row(n, c, h);
+    const Element* first = in[0]->row(n, c, h);
+    for (int x = 0; x < to.dims.w; ++x) row[x] = first[x * in[0]->step()];
+    for (uint32_t i = 1; i < count; ++i) {
+      fold(row, in[i]->row(n, c, h), in[i]->step(), to.dims.w, combine);
+    }
+  });
+}
+
+template <typename Element>
+uint32_t run_float(const shape_rule_context& s, kelp_net* net, const kelp_layer& layer,
+                   const kelp_tensor& out) {
+  const uint32_t count = layer.inputs.count;
+  alignas(operand<Element>) char storage[max_inputs][sizeof(operand<Element>)];
+  const operand<Element>* in[max_inputs];
+  for (uint32_t i = 0; i < count; ++i) {
+    const kelp_tensor* tensor = bound_input(net, layer, i);
+    if (!tensor) return kelp_not_ready;
+    if (tensor->dtype != out.dtype) return kelp_unsupported;
+    in[i] = new (storage[i]) operand<Element>(*tensor);
+  }
+  switch (s.w(8).v) {
+    case product:
+    case product_too:
+      combine_all(out, in, count, [](Element a, Element b) -> Element { return a * b; });
+      break;
+    case sum:
+      combine_all(out, in, count, [](Element a, Element b) -> Element { return a + b; });
+      break;
+    case maximum:
+      combine_all(out, in, count, [](Element a, Element b) { return a < b ? b : a; });
+      break;
+    case quotient:
+      if (count != 2 || sizeof(Element) != 4) return kelp_unsupported;
+      // One divisor for a whole plane becomes a factor.
+      if (in[1]->view.dims.h == 1 && in[1]->view.dims.w == 1 && out.dims.h * out.dims.w > 1) {
+        combine_all(out, in, count, [](Element a, Element b) -> Element { return a * (1.0f / b); });
+      } else {
+        combine_all(out, in, count, [](Element a, Element b) -> Element { return a / b; });
+      }
+      break;
+    default:
+      return kelp_unsupported;
+  }
+  return activate_output<Element>(net, layer, out, static_cast<uint32_t>(s.w(20).v));
+}
+
+// Fixed point: each input's distance from its zero point, weighted, summed or
+// multiplied, and brought to the output's scale.
+uint32_t run_quantised(const shape_rule_context& s, kelp_net* net, const kelp_layer& layer,
+                       const kelp_tensor& out) {
+  const int operation = s.w(8).v, shift = s.w(19).v;
+  const uint32_t count = layer.inputs.count;
+  if (operation == maximum) return kelp_unsupported;
+  if (operation < 0 || operation > product_too || count > max_quantised_inputs || shift < 0 ||
+      shift > 63) {
+    return kelp_bad_argument;
+  }
+  const bool adds = operation == sum;
+  const bool in_floats = count > 2 && net->revision < wide_revision;
+  const tensor_view<uint8_t> to(out);
+  for (uint32_t i = 0; i < count; ++i) {
+    const kelp_tensor* tensor = bound_input(net, layer, i);
+    if (!tensor) return kelp_not_ready;
+    if (tensor->dtype != kelp_u8) return kelp_unsupported;
+  }
+  const auto scale = static_cast<float>(int64_t{1} << std::min(shift, 62));
+  for_each_row(to.dims, [&](int n, int c, int h) {
+    for (int left = 0; left < to.dims.w; left += block) {
+      const int width = std::min(block, to.dims.w - left);
+      int64_t exact[block];
+      float rounded[block];
+      for (int x = 0; x < width; ++x) {
+        exact[x] = adds ? 0 : s.w(9).v;
+        rounded[x] = adds ? 0 : static_cast<float>(s.w(9).v) / scale;
+      }
+      for (uint32_t i = 0; i < count; ++i) {
+        const operand<uint8_t> in(*tensor_at(net, layer.inputs, i));
+        const uint8_t* row = in.row(n, c, h) + left * in.step();
+        const int32_t multiplier = s.w(9 + static_cast<int>(i)).v;
+        const float factor = static_cast<float>(multiplier) / scale;
+        for (int x = 0; x < width; ++x) {
+          const int32_t distance = row[x * in.step()] - in.view.zero_point;
+          if (in_floats) {
+            const auto d = static_cast<float>(distance);
+            rounded[x] = adds ? __builtin_fmaf(d, factor, rounded[x]) : rounded[x] * d;
+          } else {
+            exact[x] = adds ? exact[x] + int64_t{distance} * multiplier
+                            : static_cast<int64_t>(static_cast<uint64_t>(exact[x]) *
+                                                   static_cast<uint64_t>(int64_t{distance}));
+          }
+        }
+      }
+      uint8_t* result = to.row(n, c, h) + left;
+      for (int x = 0; x < width; ++x) {
+        if (in_floats) {
+          const float value = rounded[x] + static_cast<float>(to.zero_point) + 0.5f;
+          result[x] = value > 0 ? static_cast<uint8_t>(std::min(value, 255.0f)) : 0;
+        } else {
+          result[x] = clamp_u8(round_shift(exact[x], shift) + to.zero_point);
+        }
+      }
+    }
+  });
+  return kelp_ok;
+}
+
+uint32_t run(kelp_net* net, kelp_ref, kelp_ref ref) {
+  const auto& layer = *object_at<kelp_layer>(net, ref);
+  const shape_rule_context s(net, ref);
+  const kelp_tensor* out = bound_output(net, layer);
+  if (!out) return kelp_not_ready;
+  if (layer.inputs.count < 2 || layer.inputs.count > max_inputs) return kelp_bad_argument;
+  return for_element_type(out->dtype, [&](auto element) -> uint32_t {
+    using Element = decltype(element);
+    if constexpr (is_float_element<Element>) {
+      return run_float<Element>(s, net, layer, *out);
+    } else {
+      return run_quantised(s, net, layer, *out);
+    }
+  });
+}
+
+}  // namespace
+
+const kelp_op_type cpu_eltwise = {.object_size = 40, .run = run};

@@ -1,0 +1,95 @@
+// Resamples every plane to the output's size.
+#include <cmath>
+
+#include "nn/core/shape.h"
+#include "nn/cpu/elements.h"
+#include "nn/cpu/operators.h"
+
+namespace {
+
+// Two neighbours of a place in the source, and how far it is from the first.
+struct neighbours {
+  int first, second;
+  float fraction;
+};
+
+neighbours locate(int i, int in, int out, bool align_corners, bool half_pixel) {
+  const int ends = align_corners && out > 1 ? 1 : 0;
+  const float scale = static_cast<float>(in - ends) / static_cast<float>(out - ends);
+  const float place = half_pixel ? std::fma(static_cast<float>(i) + 0.5f, scale, -0.5f)
+                                 : static_cast<float>(i) * scale;
+  const int floor = static_cast<int>(place) - (place < 0);
+  return {std::clamp(floor, 0, in - 1), std::clamp(floor + 1, 0, in - 1),
+          place - static_cast<float>(floor)};
+}
+
+template <typename Element>
+Element blend(Element a, Element b, Element c, Element d, float fx, float fy) {
+  if constexpr (std::is_same_v<Element, uint8_t>) {
+    const auto qx = static_cast<int>(fx * 1024), qy = static_cast<int>(fy * 1024);
+    const int top = 1024 * a + qx * (b - a), bottom = 1024 * c + qx * (d - c);
+    return clamp_u8((1024 * int64_t{top} + int64_t{qy} * (bottom - top) + (1 << 19)) >> 20);
+  } else if constexpr (std::is_same_v<Element, f16>) {
+    const f16 hx = fx, hy = fy;
+    const f16 across = b - a, top = std::fma(hx, across, a), down = c - top;
+    const f16 lower = d - c, inner = std::fma(hx, lower, down);
+    return std::fma(hy, inner, top);
+  } else {
+    const float top = __builtin_fmaf(fx, b - a, a);
+    return __builtin_fmaf(fy, __builtin_fmaf(fx, d - c, c - top), top);
+  }
+}
+
+template <typename Element>
+void resize(const tensor_view<Element>& in, const tensor_view<Element>& out,
+            const neighbours* columns, const neighbours* rows) {
+  for (int n = 0; n < out.dims.n; ++n) {
+    for (int c = 0; c < out.dims.c; ++c) {
+      for (int y = 0; y < out.dims.h; ++y) {
+        const Element* upper = in.row(n, c, rows[y].first);
+        const Element* lower = in.row(n, c, rows[y].second);
+        Element* to = out.row(n, c, y);
+        for (int x = 0; x < out.dims.w; ++x) {
+          const neighbours& at = columns[x];
+          to[x] = blend(upper[at.first], upper[at.second], lower[at.first], lower[at.second],
+                        at.fraction, rows[y].fraction);
+        }
+      }
+    }
+  }
+}
+
+uint32_t run(kelp_net* net, kelp_ref, kelp_ref ref) {
+  const auto& layer = *object_at<kelp_layer>(net, ref);
+  const shape_rule_context s(net, ref);
+  const kelp_tensor* in = bound_input(net, layer, 0);
+  const kelp_tensor* out = bound_output(net, layer);
+  if (!in || !out) return kelp_not_ready;
+  if (in->dtype != out->dtype) return kelp_unsupported;
+  if (in->dims.n != out->dims.n || in->dims.c != out->dims.c) return kelp_bad_argument;
+  const bool floats = in->dtype == kelp_f32 || in->dtype == kelp_f16;
+  if (floats && (out->dims.w < 2 || out->dims.h < 2)) return kelp_bad_argument;
+
+  const int width = out->dims.w, height = out->dims.h;
+  const auto bytes = (uint64_t{1} * width + height) * sizeof(neighbours);
+  auto* tables = static_cast<neighbours*>(kelp_aligned_alloc(bytes));
+  if (!tables) return kelp_no_memory;
+  const bool align_corners = s.w(8) != 0, half_pixel = s.w(9) != 0;
+  for (int x = 0; x < width; ++x) {
+    tables[x] = locate(x, in->dims.w, width, align_corners, half_pixel);
+  }
+  for (int y = 0; y < height; ++y) {
+    tables[width + y] = locate(y, in->dims.h, height, align_corners, half_pixel);
+  }
+  const uint32_t status = for_element_type(in->dtype, [&](auto element) -> uint32_t {
+    using Element = decltype(element);
+    resize(tensor_view<Element>(*in), tensor_view<Element>(*out), tables, tables + width);
+    return kelp_ok;
+  });
+  kelp_aligned_free(tables);
+  return status;
+}
+
+}  // namespace
+
+const kelp_op_type cpu_resizeBilinear = {.object_size = 40, .run = run};
