@@ -6,6 +6,8 @@
 #include <cstdint>
 
 #include "image/image.h"
+#include "merge/fusion.h"
+#include "merge/pyramid.h"
 
 // Levels with fewer samples keep their range.
 constexpr int kMinRangeSamples = 101;
@@ -43,3 +45,8 @@ void BuildAdjustTables(AdjustTables* tables);
 
 // The tone curve of the tuning values (the context's params) over 12-bit luma.
 void BuildToneTable(const int64_t* params, uint16_t table[kLuma12Entries]);
+
+// The whole adjustment on the CPU: moves the fused level towards the reference
+// frame's, in `fused`. Returns 0 or the code of a failed step, with it unchanged.
+[[nodiscard]] int AdjustLuminance(const QHDR_FUSION_CTX& ctx, const LevelPlane<int16_t>& fused,
+                                  const LevelPlane<int16_t>& reference);
