@@ -89,8 +89,8 @@ void WeighAdjusted(const AdjustTables& tables, const Image& map, const BlendLeve
 void BlendPyramid(const BlendLevel (&levels)[kAdjustLevels]) {
   for (int l = 1; l < kAdjustLevels; ++l) {
     for (int i = 0; i < 2; ++i) {
-      ReduceRows<5>(levels[l - 1].Luma(i), levels[l].Luma(i), 0, levels[l].height);
-      ReduceRows<5>(levels[l - 1].Weight(i), levels[l].Weight(i), 0, levels[l].height);
+      PyrDownRows<5>(levels[l - 1].Luma(i), levels[l].Luma(i), 0, levels[l].height);
+      PyrDownRows<5>(levels[l - 1].Weight(i), levels[l].Weight(i), 0, levels[l].height);
     }
   }
   BlendCoarsest(levels[kAdjustLevels - 1]);

@@ -11,45 +11,35 @@ namespace {
 constexpr int kStrip = 512;
 
 // Writes `count` columns of row y of the plane enlarged twice, from column `left`
-// (even) on. Kept separate from the sums in the samples' own precision, the result
-// is rounded or truncated only once.
+// (even) on. Unlike PyrUpStrip it rounds or truncates only once. `out` has room for an
+// even count.
 template <bool kRound>
 void ExpandRow(const LevelPlane<int16_t>& plane, int y, int left, int count,
                int16_t* __restrict out) {
   const int16_t* above = plane.Row(y / 2 - 1);
   const int16_t* here = plane.Row(y / 2);
   const int16_t* below = plane.Row(y / 2 + 1);
-  // Vertical sums: sums[i] belongs to column start + i.
-  int sums[kStrip / 2 + 3];
+  const bool even = y % 2 == 0;
+  int sums[kStrip / 2 + 3];  // vertical ones; sums[i + 1] belongs to column left / 2 + i
   const int start = left / 2 - 1;
   const int length = (count + 1) / 2 + 2;
-  const int from = std::max(-start, 0);
-  const int to = std::min(plane.width - start, length);
-  const bool even = y % 2 == 0;
   if (even) {
-    for (int i = from; i < to; ++i) {
-      sums[i] = above[start + i] + 6 * here[start + i] + below[start + i];
-    }
+    FillColumns(sums, start, length, plane.width,
+                [&](int column) { return above[column] + 6 * here[column] + below[column]; });
   } else {
-    for (int i = from; i < to; ++i) sums[i] = here[start + i] + below[start + i];
+    FillColumns(sums, start, length, plane.width,
+                [&](int column) { return here[column] + below[column]; });
   }
-  std::fill(sums, sums + from, sums[from]);
-  std::fill(sums + to, sums + length, sums[to - 1]);
 
   // The weights add up to 64, 16 or 4.
   const int evenShift = even ? 6 : 4;
   const int oddShift = evenShift - 2;
   const int evenHalf = kRound ? 1 << (evenShift - 1) : 0;
   const int oddHalf = kRound ? 1 << (oddShift - 1) : 0;
-  for (int i = 0; i < count / 2; ++i) {
+  for (int i = 0; i < (count + 1) / 2; ++i) {
     out[2 * i] =
         static_cast<int16_t>((sums[i] + 6 * sums[i + 1] + sums[i + 2] + evenHalf) >> evenShift);
     out[2 * i + 1] = static_cast<int16_t>((sums[i + 1] + sums[i + 2] + oddHalf) >> oddShift);
-  }
-  if (count % 2 != 0) {
-    const int* last = sums + count / 2;
-    out[count - 1] =
-        static_cast<int16_t>((last[0] + 6 * last[1] + last[2] + evenHalf) >> evenShift);
   }
 }
 

@@ -123,8 +123,8 @@ void BuildLevel1(const QHDR_FUSION_CTX& ctx) {
           const int16_t* luma[] = {around[0]->luma[i], around[1]->luma[i], around[2]->luma[i]};
           const int16_t* weight[] = {around[0]->weight[i], around[1]->weight[i],
                                      around[2]->weight[i]};
-          ReduceRow<3>(luma, width, 2 * x - left, level.Luma(i).Row(y) + x, count);
-          ReduceRow<3>(weight, width, 2 * x - left, level.Weight(i).Row(y) + x, count);
+          PyrDownRow<3>(luma, width, 2 * x - left, level.Luma(i).Row(y) + x, count);
+          PyrDownRow<3>(weight, width, 2 * x - left, level.Weight(i).Row(y) + x, count);
         }
       }
     }
@@ -137,8 +137,8 @@ void BuildCoarserLevels(const QHDR_FUSION_CTX& ctx) {
     const BlendLevel level = Level(ctx, l);
     ForRowBands(level.height, RowsPerBand(fine.width), [&](int top, int bottom) {
       for (int i = 0; i < ctx.frameCount; ++i) {
-        ReduceToLevel(l, fine.Luma(i), level.Luma(i), top, bottom);
-        ReduceToLevel(l, fine.Weight(i), level.Weight(i), top, bottom);
+        PyrDownToLevel(l, fine.Luma(i), level.Luma(i), top, bottom);
+        PyrDownToLevel(l, fine.Weight(i), level.Weight(i), top, bottom);
       }
     });
   }
