@@ -1,9 +1,11 @@
 // Bilinear resizers that work in the caller's scratch memory.
 //
 // They return 0, -1 (null pointer) or -2 (scratch too small, or a width they don't
-// take), then with dst untouched. Sources are at least 2 x 2 pixels.
+// take), then with dst untouched. Sources are at least 2 x 2 pixels. The scratch is
+// aligned for 16-bit values.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "image/image.h"
@@ -27,3 +29,13 @@
 [[nodiscard]] int ResizeBGR24Bilinear(uint8_t* scratch, int scratchSize, const uint8_t* src,
                                       int srcWidth, int srcHeight, int srcPitch, uint8_t* dst,
                                       int dstWidth, int dstHeight, int dstPitch);
+
+// The value halfway between b and c on a cubic through four neighbours.
+inline int Midpoint(int a, int b, int c, int d, int white) {
+  return std::clamp((9 * (b + c) - a - d + 8) >> 4, 0, white);
+}
+
+// Doubles a line: n samples from n / 2, the even ones copied. n is even and at least 6.
+// Samples are uint8_t or uint16_t.
+template <typename Sample>
+void Upscale2xLine(const Sample* src, Sample* dst, int n, int white = 255);
