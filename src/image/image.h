@@ -55,7 +55,7 @@ void CopyPlane(uint8_t* dst, int dstPitch, const uint8_t* src, int srcPitch, int
 // Owns a work image until the end of the scope.
 class ImageGuard {
  public:
-  explicit ImageGuard(void* mem) : mem_(mem) {}
+  explicit ImageGuard(void* mem = nullptr) : mem_(mem) {}
   ~ImageGuard() { ReleaseImage(&image_, mem_); }
   ImageGuard(const ImageGuard&) = delete;
   ImageGuard& operator=(const ImageGuard&) = delete;
