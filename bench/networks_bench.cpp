@@ -11,8 +11,8 @@ namespace {
 void RunNetwork(benchmark::State& state, const char* name) {
   const model m = read_model(MODELS_FOLDER, name);
   kelp_net* net = nullptr;
-  if (QelN_load_model_nw(&net, m.graph.data(), m.graph_bytes(), m.weights.data(),
-                         m.weights_bytes(), nullptr)) {
+  if (QelN_load_model_nw(&net, m.graph.data(), m.graph_bytes(), m.weights.data(), m.weights_bytes(),
+                         nullptr)) {
     state.SkipWithError("can't be loaded");
     return;
   }
@@ -32,19 +32,19 @@ BENCHMARK_CAPTURE(RunNetwork, portrait, "portrait")->Unit(benchmark::kMillisecon
 // What the processor can do at most: independent multiply-adds.
 void PeakMultiplyAdds(benchmark::State& state) {
   vec_f32 sums[12];
-  for (int i = 0; i < 12; ++i) sums[i] = vec_all(static_cast<float>(i));
+  unrolled<12>([&](auto i) { sums[i] = vec_all(static_cast<float>(i)); });
   vec_f32 a = vec_all(0.999f), b = vec_all(0.001f);
   benchmark::DoNotOptimize(a);
   benchmark::DoNotOptimize(b);
   constexpr int rounds = 1000;
   for (auto _ : state) {
     for (int r = 0; r < rounds; ++r) {
-      for (vec_f32& sum : sums) sum = vec_fma(sum, a, b);
+      unrolled<12>([&](auto i) { sums[i] = vec_fma(sums[i], a, b); });
     }
-    benchmark::DoNotOptimize(sums);
+    unrolled<12>([&](auto i) { benchmark::DoNotOptimize(sums[i]); });
   }
-  state.counters["multiply-adds/s"] = benchmark::Counter(
-      12.0 * rounds * vec_lanes, benchmark::Counter::kIsIterationInvariantRate);
+  state.counters["multiply-adds/s"] =
+      benchmark::Counter(12.0 * rounds * vec_lanes, benchmark::Counter::kIsIterationInvariantRate);
 }
 BENCHMARK(PeakMultiplyAdds);
 

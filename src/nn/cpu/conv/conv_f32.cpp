@@ -67,54 +67,56 @@ struct tile_source {
 };
 
 // `channels` outputs of vectors * vec_lanes pixels, of which `pixels` are stored.
+// The weights of each place lie side by side, an output channel each.
 template <int channels, int vectors>
-void tile(const tile_source& in, const float* weights, int64_t weight_stride, const float* bias,
-          float* output, int64_t out_plane, int pixels) {
+void tile(const tile_source& in, const float* weights, const float* bias, float* output,
+          int64_t out_plane, int pixels) {
   vec_f32 sums[channels][vectors];
-  for (int o = 0; o < channels; ++o) {
-    for (int v = 0; v < vectors; ++v) sums[o][v] = vec_all(bias ? bias[o] : 0);
-  }
+  unrolled<channels>([&](auto o) {
+    unrolled<vectors>([&](auto v) { sums[o][v] = vec_all(bias ? bias[o] : 0); });
+  });
+  const float* w = weights;
   for (int c = 0; c < in.channels; ++c) {
     const float* plane = in.input + c * in.plane;
-    const float* w = weights + int64_t{c} * in.tap_count;
-    for (int t = 0; t < in.tap_count; ++t) {
+    for (int t = 0; t < in.tap_count; ++t, w += channels) {
+      const float* from = plane + in.taps[t];
       vec_f32 x[vectors];
-      for (int v = 0; v < vectors; ++v) x[v] = vec_load(plane + in.taps[t] + v * vec_lanes);
-      for (int o = 0; o < channels; ++o) {
-        const vec_f32 factor = vec_all(w[o * weight_stride + t]);
-        for (int v = 0; v < vectors; ++v) sums[o][v] = vec_fma(x[v], factor, sums[o][v]);
-      }
+      unrolled<vectors>([&](auto v) { x[v] = vec_load(from + v * vec_lanes); });
+      unrolled<channels>([&](auto o) {
+        const vec_f32 factor = vec_all(w[o]);
+        unrolled<vectors>([&](auto v) { sums[o][v] = vec_fma(x[v], factor, sums[o][v]); });
+      });
     }
   }
-  for (int o = 0; o < channels; ++o) {
+  unrolled<channels>([&](auto o) {
     float* to = output + o * out_plane;
     if (pixels == vectors * vec_lanes) {
-      for (int v = 0; v < vectors; ++v) vec_store(to + v * vec_lanes, sums[o][v]);
+      unrolled<vectors>([&](auto v) { vec_store(to + v * vec_lanes, sums[o][v]); });
     } else {
-      std::memcpy(to, sums[o], pixels * sizeof(float));
+      float rest[vectors * vec_lanes];
+      unrolled<vectors>([&](auto v) { vec_store(rest + v * vec_lanes, sums[o][v]); });
+      std::memcpy(to, rest, pixels * sizeof(float));
     }
-  }
+  });
 }
 
-// One row of up to block_channels outputs.
+// One row of `channels` outputs.
 template <int channels>
-void tile_row(const tile_source& in, const float* weights, int64_t weight_stride, const float* bias,
-              float* output, int64_t out_plane, int width) {
+void tile_row(const tile_source& in, const float* weights, const float* bias, float* output,
+              int64_t out_plane, int width) {
   tile_source at = in;
   int x = 0;
   for (; width - x > vec_lanes; x += wide) {
     at.input = in.input + x;
-    tile<channels, 2>(at, weights, weight_stride, bias, output + x, out_plane,
-                      std::min(width - x, wide));
+    tile<channels, 2>(at, weights, bias, output + x, out_plane, std::min(width - x, wide));
   }
   if (x < width) {
     at.input = in.input + x;
-    tile<channels, 1>(at, weights, weight_stride, bias, output + x, out_plane, width - x);
+    tile<channels, 1>(at, weights, bias, output + x, out_plane, width - x);
   }
 }
 
-using row_function = void (*)(const tile_source&, const float*, int64_t, const float*, float*,
-                              int64_t, int);
+using row_function = void (*)(const tile_source&, const float*, const float*, float*, int64_t, int);
 
 template <int channels>
 row_function find_row(int wanted) {
@@ -130,16 +132,26 @@ struct row_grid {
   int64_t in_row;
 };
 
+// Room for the weights of one block of output channels.
+uint64_t packed_weights(const conv_f32_args& a) {
+  return a.depthwise ? 0 : uint64_t(block_channels) * a.in_channels * tap_count(a);
+}
+
 void convolve(const conv_f32_args& a, const tile_source& source, const row_grid& grid,
-              int out_channels, const float* weights, const float* bias, float* output) {
-  const int64_t weight_stride = int64_t{source.channels} * source.tap_count;
-  for (int o = 0; o < out_channels; o += block_channels) {
-    const row_function row = find_row<block_channels>(std::min(out_channels - o, block_channels));
+              const float* weights, const float* bias, float* output, float* packed) {
+  const int64_t places = int64_t{source.channels} * source.tap_count;
+  for (int o = 0; o < a.out_channels; o += block_channels) {
+    const int count = std::min(a.out_channels - o, block_channels);
+    const float* block = weights + o * places;
+    for (int64_t i = 0; i < places; ++i) {
+      for (int k = 0; k < count; ++k) packed[i * count + k] = block[k * places + i];
+    }
+    const row_function row = find_row<block_channels>(count);
     for (int y = 0; y < grid.rows; ++y) {
       tile_source at = source;
       at.input = source.input + y * grid.in_row;
-      row(at, weights + o * weight_stride, weight_stride, bias ? bias + o : nullptr,
-          output + o * a.out_plane + int64_t{y} * grid.width, a.out_plane, grid.width);
+      row(at, packed, bias ? bias + o : nullptr, output + o * a.out_plane + int64_t{y} * grid.width,
+          a.out_plane, grid.width);
     }
   }
 }
@@ -147,33 +159,36 @@ void convolve(const conv_f32_args& a, const tile_source& source, const row_grid&
 }  // namespace
 
 uint64_t conv_f32_scratch_bytes(const conv_f32_args& a) {
-  if (reads_in_place(a)) return uint64_t(a.in_channels) * wide * sizeof(float);
+  const uint64_t weights = packed_weights(a) * sizeof(float);
+  if (reads_in_place(a)) return weights + uint64_t(a.in_channels) * wide * sizeof(float);
   const phased_layout layout(a);
   const int planes = a.depthwise ? 1 : a.in_channels;
-  return round_up(tap_count(a), 16) * sizeof(int) + uint64_t(planes) * layout.plane * sizeof(float);
+  return weights + round_up(tap_count(a), 16) * sizeof(int) +
+         uint64_t(planes) * layout.plane * sizeof(float);
 }
 
 void conv_f32(const conv_f32_args& a, void* scratch) {
+  auto* packed = static_cast<float*>(scratch);
+  float* rest = packed + packed_weights(a);
   if (reads_in_place(a)) {
     constexpr int no_offset[] = {0};
     const int pixels = a.out_h * a.out_w, whole = pixels / wide * wide;
     const tile_source body = {a.input, a.in_plane, a.in_channels, no_offset, 1};
-    convolve(a, body, {1, whole, 0}, a.out_channels, a.weights, a.bias, a.output);
+    convolve(a, body, {1, whole, 0}, a.weights, a.bias, a.output, packed);
     if (whole == pixels) return;
     // The last tile reads a copy: the input may end right behind its last pixel.
-    auto* rest = static_cast<float*>(scratch);
     for (int c = 0; c < a.in_channels; ++c) {
       std::memcpy(rest + c * wide, a.input + c * a.in_plane + whole,
                   (pixels - whole) * sizeof(float));
     }
     const tile_source tail = {rest, wide, a.in_channels, no_offset, 1};
-    convolve(a, tail, {1, pixels - whole, 0}, a.out_channels, a.weights, a.bias, a.output + whole);
+    convolve(a, tail, {1, pixels - whole, 0}, a.weights, a.bias, a.output + whole, packed);
     return;
   }
 
   const phased_layout layout(a);
-  auto* taps = static_cast<int*>(scratch);
-  auto* planes = reinterpret_cast<float*>(taps + round_up(tap_count(a), 16));
+  auto* taps = reinterpret_cast<int*>(rest);
+  auto* planes = rest + round_up(tap_count(a), 16);
   for (int ky = 0, t = 0; ky < a.kernel_h; ++ky) {
     for (int kx = 0; kx < a.kernel_w; ++kx, ++t) {
       const int column = kx * a.dilation_w;
@@ -181,13 +196,17 @@ void conv_f32(const conv_f32_args& a, void* scratch) {
           ky * a.dilation_h * layout.row + column % a.stride_w * layout.phase + column / a.stride_w;
     }
   }
-  const row_grid grid = {a.out_h, a.out_w, int64_t{layout.row} * a.stride_h};
+  const int64_t in_row = int64_t{layout.row} * a.stride_h;
   if (a.depthwise) {
     const tile_source source = {planes, 0, 1, taps, tap_count(a)};
     for (int c = 0; c < a.out_channels; ++c) {
       fill_phases(a, layout, a.input + c * a.in_plane, planes);
-      convolve(a, source, grid, 1, a.weights + int64_t{c} * tap_count(a),
-               a.bias ? a.bias + c : nullptr, a.output + c * a.out_plane);
+      for (int y = 0; y < a.out_h; ++y) {
+        tile_source at = source;
+        at.input = planes + y * in_row;
+        tile_row<1>(at, a.weights + int64_t{c} * tap_count(a), a.bias ? a.bias + c : nullptr,
+                    a.output + c * a.out_plane + int64_t{y} * a.out_w, a.out_plane, a.out_w);
+      }
     }
     return;
   }
@@ -195,5 +214,5 @@ void conv_f32(const conv_f32_args& a, void* scratch) {
     fill_phases(a, layout, a.input + c * a.in_plane, planes + c * layout.plane);
   }
   const tile_source source = {planes, layout.plane, a.in_channels, taps, tap_count(a)};
-  convolve(a, source, grid, a.out_channels, a.weights, a.bias, a.output);
+  convolve(a, source, {a.out_h, a.out_w, in_row}, a.weights, a.bias, a.output, packed);
 }
