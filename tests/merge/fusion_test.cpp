@@ -9,6 +9,7 @@
 #include "plain_fusion.h"
 #include "platform/memory_testing.h"
 #include "platform/workers.h"
+#include "support/correlation.h"
 #include "support/hdr_scene.h"
 
 namespace {
@@ -196,23 +197,6 @@ TEST(Fusion, BlackAreasShareOneSaturationGain) {
   }
 }
 
-// Correlation of two luma planes inside a rectangle.
-double Correlate(const Image& a, const Image& b, const Rect& rect) {
-  const auto sample = [](const Image& image, int x, int y) {
-    return double{image.format == QVL_PAF_P010_LSB ? Row<uint16_t>(image, 0, y)[x] / 4.0
-                                                   : Row<uint8_t>(image, 0, y)[x]};
-  };
-  double n = 0, sumA = 0, sumB = 0, aa = 0, bb = 0, ab = 0;
-  for (int y = rect.top; y < rect.bottom; ++y) {
-    for (int x = rect.left; x < rect.right; ++x) {
-      const double va = sample(a, x, y);
-      const double vb = sample(b, x, y);
-      ++n, sumA += va, sumB += vb, aa += va * va, bb += vb * vb, ab += va * vb;
-    }
-  }
-  return (n * ab - sumA * sumB) / std::sqrt((n * aa - sumA * sumA) * (n * bb - sumB * sumB) + 1e-9);
-}
-
 TEST(Fusion, KeepsHighlightsAndShadows) {
   const HdrScene scene(640, 480);
   const struct {
@@ -229,8 +213,8 @@ TEST(Fusion, KeepsHighlightsAndShadows) {
     for (int i = 0; i < 3; ++i) scene.Render({.ev = c.ev[i]}, burst.frame[i].get());
     for (const int sceneType : {0, 1}) {
       burst.Fuse(c.mode, sceneType);
-      EXPECT_GT(Correlate(*burst.out, *burst.frame[1], scene.Window()), 0.8);
-      EXPECT_GT(Correlate(*burst.out, *burst.frame[0], {0, 360, 640, 480}), 0.9);
+      EXPECT_GT(CorrelateLuma(*burst.out, *burst.frame[1], scene.Window()), 0.8);
+      EXPECT_GT(CorrelateLuma(*burst.out, *burst.frame[0], {0, 360, 640, 480}), 0.9);
     }
   }
 }

@@ -1,0 +1,73 @@
+// The CPU fusions at 12 megapixels.
+#include <benchmark/benchmark.h>
+
+#include <cstdlib>
+
+#include "image/downscale.h"
+#include "merge/fusion.h"
+#include "merge/multires_fusion.h"
+#include "support/test_plane.h"
+
+namespace {
+
+constexpr int kWidth = 4000;
+constexpr int kHeight = 3000;
+constexpr int64_t kPixels = int64_t{kWidth} * kHeight;
+
+struct Frames {
+  explicit Frames(uint32_t format)
+      : image{{kWidth, kHeight, format, 0},
+              {kWidth, kHeight, format, 0},
+              {kWidth, kHeight, format, 0}},
+        out(kWidth, kHeight, format, 0) {
+    const int levels = format == QVL_PAF_P010_LSB ? 1024 : 256;
+    for (int i = 0; i < 3; ++i) image[i].FillNoise(i, levels);
+  }
+  TestImage image[3];
+  TestImage out;
+  Image* list[3] = {image[0].get(), image[1].get(), image[2].get()};
+};
+
+// Context, luma and chroma, as a run of input mode 3 (1) or 7 (2) needs them.
+void Fusion(benchmark::State& state) {
+  const int mode = static_cast<int>(state.range(0));
+  const uint32_t format = static_cast<uint32_t>(state.range(1));
+  Frames frames(format);
+  TestImage map(DownscaledSize(kWidth, 4), DownscaledSize(kHeight, 4), QVL_PAF_GRAY);
+  map.Fill([](int, int, int) { return 128; });
+  Image* const maps[] = {map.get(), map.get(), map.get()};
+  for (auto _ : state) {
+    QHDR_FUSION_CTX* ctx =
+        CreateFusionContext(nullptr, nullptr, frames.list, frames.out.get(), maps, 2, 0,
+                            format == QVL_PAF_P010_LSB ? 10 : 8, mode, 0);
+    if (!ctx || FusionRun(ctx) != QHDR_OK || FusionUV(ctx) != QHDR_OK) std::abort();
+    DestroyFusionContext(ctx);
+  }
+  state.SetItemsProcessed(state.iterations() * kPixels);
+}
+BENCHMARK(Fusion)
+    ->ArgNames({"mode", "format"})
+    ->Args({1, QVL_PAF_NV12})
+    ->Args({2, QVL_PAF_NV12})
+    ->Args({1, QVL_PAF_P010_LSB})
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+
+void MultiResFusion(benchmark::State& state) {
+  Frames frames(QVL_PAF_NV12);
+  TestImage mask(kWidth, kHeight, QVL_PAF_GRAY, 0);
+  mask.Fill([](int, int, int) { return 128; });
+  const int32_t roles[11] = {0, 2, 0, 0, 1};
+  for (auto _ : state) {
+    if (MultiResFusionY(nullptr, nullptr, frames.list, frames.out.get(), roles, mask.get(),
+                        mask.get()) != QHDR_OK ||
+        MultiResFusionUV(nullptr, nullptr, frames.list, frames.out.get(), roles, mask.get(),
+                         mask.get(), mask.get()) != QHDR_OK) {
+      std::abort();
+    }
+  }
+  state.SetItemsProcessed(state.iterations() * kPixels);
+}
+BENCHMARK(MultiResFusion)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+}  // namespace
