@@ -84,10 +84,10 @@ int GainBefore(const QHDR_FUSION_CTX& ctx, int frame, int line) {
   return 256;
 }
 
-// Weights of both frames in mode 3. `keep` (0 to 255) holds the reference frame; its
+// Weights of the two frames of mode 3. `keep` (0 to 255) holds the reference frame; its
 // factor, 0 to 256, replaces the reference luma.
-void WeighTwo(const QHDR_FUSION_CTX& ctx, const uint8_t* keep, const uint8_t* lowMap, int count,
-              YuvStrip* ref, const YuvStrip& low, int16_t* refWeight, int16_t* lowWeight) {
+void WeighPair(const QHDR_FUSION_CTX& ctx, const uint8_t* keep, const uint8_t* lowMap, int count,
+               YuvStrip* ref, const YuvStrip& low, int16_t* refWeight, int16_t* lowWeight) {
   const int neutral = 1 << (ctx.bitDepth - 1);
   for (int x = 0; x < count; ++x) {
     const int refY = ref->y[x];
@@ -144,58 +144,66 @@ void BlendChannel(const QHDR_FUSION_CTX& ctx, const Sample* curve, const int16_t
   }
 }
 
+// Frames after the reference whose saturation follows the fused luma in modes 1 and 2.
+int Followers(int mode) { return mode == 2 ? 2 : 1; }
+
+// Fuses part of a line. gain[i] is the last saturation gain of follower i.
+template <typename Sample>
+void FuseStrip(const QHDR_FUSION_CTX& ctx, const Sample* curve, int y, int left, int count,
+               int* gain) {
+  YuvStrip frame[kMaxFusionFrames];
+  int16_t weight[kMaxFusionFrames][kStrip];
+  uint8_t map[kMaxFusionFrames][kStrip];
+  int16_t fusedY[kStrip];
+  ReadLuma<Sample>(*ctx.out, y, left, count, fusedY);
+  for (int i = 0; i < ctx.frameCount; ++i) {
+    ReadFrame<Sample>(ctx, i, y, left, count, &frame[i]);
+    if (i == kRefIndex && ctx.mode != 3) continue;
+    const Image& image = i == kRefIndex ? *ctx.refMapImage : *ctx.weightMap[i];
+    EnlargeMapLine(image, ctx.mapShift - 1, ctx.out->height / 2, y, left, count, map[i]);
+  }
+
+  if (ctx.mode == 3) {
+    WeighPair(ctx, map[0], map[1], count, &frame[0], frame[1], weight[0], weight[1]);
+    FollowLuma(fusedY, map[0], ctx.bitDepth, count, &frame[1]);
+  } else {
+    uint16_t level[kMaxFusionFrames][kStrip];
+    for (int i = 0; i < 3; ++i) MeasureColour(frame[i], ctx.bitDepth, count, level[i]);
+    WeighThree<uint16_t>({{level[0], ctx.chromaLut[0], nullptr, weight[0]},
+                          {level[1], ctx.chromaLut[1], map[1], weight[1]},
+                          {level[2], ctx.chromaLut[ThirdTable(ctx.mode)], map[2], weight[2]}},
+                         count);
+    for (int i = 1; i <= Followers(ctx.mode); ++i) {
+      gain[i] = AdjustChromaSaturation16(frame[i].y, frame[i].u, frame[i].v, fusedY, count, 1,
+                                         kStrip, ctx.bitDepth, gain[i]);
+    }
+    for (int x = 0; x < count; ++x) frame[0].y[x] >>= ctx.bitDepth - 8;
+  }
+
+  // The brighter the reference frame, the less the curve changes: in mode 3, the more it is
+  // held there.
+  const int16_t* plain = frame[kRefIndex].y;
+  const int16_t* u[] = {frame[0].u, frame[1].u, frame[2].u};
+  const int16_t* v[] = {frame[0].v, frame[1].v, frame[2].v};
+  const int16_t* weights[] = {weight[0], weight[1], weight[2]};
+  Sample* out = Row<Sample>(*ctx.out, 1, y) + 2 * left;
+  BlendChannel(ctx, curve, u, weights, plain, count, out + ctx.uIndex);
+  BlendChannel(ctx, curve, v, weights, plain, count, out + ctx.vIndex);
+}
+
 template <typename Sample>
 void FuseChroma(const QHDR_FUSION_CTX& ctx) {
   Sample curve[kSaturationEntries];
   BuildSaturationCurve(ctx.params[2], ctx.bitDepth, curve);
   const int width = ctx.out->width / 2;
-  const int height = ctx.out->height / 2;
-  // Frames whose saturation follows the fused luma in modes 1 and 2.
-  const int followers = ctx.mode == 2 ? 2 : 1;
-
-  ForRowBands(height, RowsPerBand(width), [&](int top, int bottom) {
-    int gain[kMaxFusionFrames];
+  ForRowBands(ctx.out->height / 2, RowsPerBand(width), [&](int top, int bottom) {
+    int gain[kMaxFusionFrames] = {};
     if (ctx.mode != 3) {
-      for (int i = 1; i <= followers; ++i) gain[i] = GainBefore<Sample>(ctx, i, top);
+      for (int i = 1; i <= Followers(ctx.mode); ++i) gain[i] = GainBefore<Sample>(ctx, i, top);
     }
     for (int y = top; y < bottom; ++y) {
-      for (int left = 0; left < width; left += kStrip) {
-        const int count = std::min(width - left, kStrip);
-        YuvStrip frame[kMaxFusionFrames];
-        int16_t weight[kMaxFusionFrames][kStrip];
-        uint8_t map[kMaxFusionFrames][kStrip];
-        int16_t fusedY[kStrip];
-        ReadLuma<Sample>(*ctx.out, y, left, count, fusedY);
-        for (int i = 0; i < ctx.frameCount; ++i) {
-          ReadFrame<Sample>(ctx, i, y, left, count, &frame[i]);
-          if (i == kRefIndex && ctx.mode != 3) continue;
-          const Image& image = i == kRefIndex ? *ctx.refMapImage : *ctx.weightMap[i];
-          EnlargeMapLine(image, ctx.mapShift - 1, height, y, left, count, map[i]);
-        }
-
-        if (ctx.mode == 3) {
-          WeighTwo(ctx, map[0], map[1], count, &frame[0], frame[1], weight[0], weight[1]);
-          FollowLuma(fusedY, map[0], ctx.bitDepth, count, &frame[1]);
-        } else {
-          uint16_t level[kMaxFusionFrames][kStrip];
-          for (int i = 0; i < 3; ++i) MeasureColour(frame[i], ctx.bitDepth, count, level[i]);
-          WeighThree<uint16_t>({{level[0], ctx.chromaLut[0], nullptr, weight[0]},
-                                {level[1], ctx.chromaLut[1], map[1], weight[1]},
-                                {level[2], ctx.chromaLut[ThirdTable(ctx.mode)], map[2], weight[2]}},
-                               count);
-          for (int i = 1; i <= followers; ++i) {
-            gain[i] = AdjustChromaSaturation16(frame[i].y, frame[i].u, frame[i].v, fusedY, count, 1,
-                                               kStrip, ctx.bitDepth, gain[i]);
-          }
-          for (int x = 0; x < count; ++x) frame[0].y[x] >>= ctx.bitDepth - 8;
-        }
-
-        const int16_t* u[] = {frame[0].u, frame[1].u, frame[2].u};
-        const int16_t* v[] = {frame[0].v, frame[1].v, frame[2].v};
-        const int16_t* weights[] = {weight[0], weight[1], weight[2]};
-        Sample* out = Row<Sample>(*ctx.out, 1, y) + 2 * left;
-        BlendChannel(ctx, curve, u, weights, frame[0].y, count, out + ctx.uIndex);
-        BlendChannel(ctx, curve, v, weights, frame[0].y, count, out + ctx.vIndex);
+      for (int x = 0; x < width; x += kStrip) {
+        FuseStrip(ctx, curve, y, x, std::min(width - x, kStrip), gain);
       }
     }
   });

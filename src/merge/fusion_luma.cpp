@@ -30,30 +30,37 @@ struct FrameStrip {
   int16_t weight[kMaxFusionFrames][kStrip + kMargin];
 };
 
+// Weights of the two frames of mode 3. `keepMap` (0 to 255) holds the reference frame,
+// `lowMap` (0 to 128) tells how far the low one may be used.
 template <typename Sample>
-void WeighTwo(const QHDR_FUSION_CTX& ctx, int y, int left, int count, const Sample* ref,
-              const Sample* low, const uint8_t* keepMap, const uint8_t* lowMap, int16_t* refWeight,
-              int16_t* lowWeight) {
+void WeighPair(const QHDR_FUSION_CTX& ctx, int y, int left, int count, const Sample* ref,
+               const Sample* low, const uint8_t* keepMap, const uint8_t* lowMap, int16_t* refWeight,
+               int16_t* lowWeight) {
   const int maxSample = (1 << ctx.bitDepth) - 1;
   const uint8_t* mask = Row<uint8_t>(*ctx.maskImage, 0, y) + left;
   for (int x = 0; x < count; ++x) {
+    // In the zigzag mask the low frame counts as if it were half as bright again, and the
+    // reference frame steps back.
     const int trust = (256 - keepMap[x]) * lowMap[x];
     const int brightened = std::min((low[x] * 384 + 128) >> 8, maxSample);
-    const int a = (trust * ctx.lumaLut[1][low[x]]) >> 15;
-    const int b = (trust * ctx.lumaLut[3][brightened]) >> 15;
-    const int k = ctx.adjKernel[mask[x]];
-    const int q = ((kFullWeight - k) * b + 2048) >> 12;
-    const int rest =
-        ((4095 - a - b) * (128 - lowMap[x]) + ctx.lumaLut[0][ref[x]] * lowMap[x] + 64) >> 7;
-    const int d = (rest * k + 2048) >> 12;
-    StorePair(d, a + ((q * 384 + 128) >> 8), q + a + d, &refWeight[x], &lowWeight[x]);
+    const int lowShare = (trust * ctx.lumaLut[1][low[x]]) >> 15;
+    const int brightShare = (trust * ctx.lumaLut[3][brightened]) >> 15;
+    const int outside = ctx.adjKernel[mask[x]];
+    const int inside = ((kFullWeight - outside) * brightShare + 2048) >> 12;
+    const int rest = ((4095 - lowShare - brightShare) * (128 - lowMap[x]) +
+                      ctx.lumaLut[0][ref[x]] * lowMap[x] + 64) >>
+                     7;
+    const int refShare = (rest * outside + 2048) >> 12;
+    StorePair(refShare, lowShare + ((inside * 384 + 128) >> 8), inside + lowShare + refShare,
+              &refWeight[x], &lowWeight[x]);
   }
 }
 
+// The same for scene type 1, which looks at colours instead of the mask.
 template <typename Sample>
-void WeighTwoByColour(const QHDR_FUSION_CTX& ctx, int y, int left, int count,
-                      const uint8_t* keepMap, const uint8_t* lowMap, int16_t* refWeight,
-                      int16_t* lowWeight) {
+void WeighPairByColour(const QHDR_FUSION_CTX& ctx, int y, int left, int count,
+                       const uint8_t* keepMap, const uint8_t* lowMap, int16_t* refWeight,
+                       int16_t* lowWeight) {
   const auto pixel = [&](int frame, int x) {
     const Sample* chroma = Row<Sample>(*ctx.frames[frame], 1, y / 2) + (x & ~1);
     const int neutral = 1 << (ctx.bitDepth - 1);
@@ -91,9 +98,9 @@ void FillStrip(const QHDR_FUSION_CTX& ctx, int y, int left, int count, FrameStri
                         {line[2], ctx.lumaLut[ThirdTable(ctx.mode)], map[2], weight[2]}},
                        count);
   } else if (ctx.sceneType == 1) {
-    WeighTwoByColour<Sample>(ctx, y, left, count, map[0], map[1], weight[0], weight[1]);
+    WeighPairByColour<Sample>(ctx, y, left, count, map[0], map[1], weight[0], weight[1]);
   } else {
-    WeighTwo(ctx, y, left, count, line[0], line[1], map[0], map[1], weight[0], weight[1]);
+    WeighPair(ctx, y, left, count, line[0], line[1], map[0], map[1], weight[0], weight[1]);
   }
 }
 
