@@ -4,13 +4,7 @@
 
 #include "gpu/launch.h"
 #include "gpu/svm_image.h"
-
-namespace {
-
-// Block centres along one side of the frame, rounded up to even.
-int BlockCount(int size, int blockSize) { return ((size + blockSize - 1) / blockSize + 1) & ~1; }
-
-}  // namespace
+#include "registration/transform.h"
 
 int GpuWarpByMotionField(OCLHandle* handle, void* mem, Image* frame, int32_t fd, Image* dst,
                          const int32_t* offX, const int32_t* offY, int32_t blockSize) {
@@ -28,8 +22,8 @@ int GpuWarpByMotionField(OCLHandle* handle, void* mem, Image* frame, int32_t fd,
   }
   if (dst->width != frame->width || dst->height != frame->height) return kGpuUnsupported;
 
-  const int columns = BlockCount(frame->width, blockSize);
-  const int rows = BlockCount(frame->height, blockSize);
+  const int columns = OffsetMapSize(frame->width, blockSize);
+  const int rows = OffsetMapSize(frame->height, blockSize);
   KernelTable offsetX, offsetY;
   QHDR_TRY(offsetX.Open(handle, offX, columns, rows));
   QHDR_TRY(offsetY.Open(handle, offY, columns, rows));

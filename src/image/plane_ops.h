@@ -21,6 +21,11 @@ inline int32_t SaturateToInt(float value) {
   return number < kEnd ? result : INT32_MAX;
 }
 
+// Rounds half away from zero, with the same ends.
+inline int32_t RoundToInt(float value) {
+  return SaturateToInt(value + (value >= 0 ? 0.5f : -0.5f));
+}
+
 // dst = a + b and dst = a - b, wrapping around in 16 bits.
 void AddPlaneS16(const int16_t* a, int pitchA, const int16_t* b, int pitchB, int16_t* dst,
                  int pitchDst, int width, int height);

@@ -69,7 +69,8 @@ Color RoomLight(float u, float v, float unit) {
   if (item) {
     const float hue = Hash(column, row, 24);
     color = {0.35f + 0.9f * hue, 0.5f + 0.6f * Hash(column, row, 25), 1.2f - 0.8f * hue};
-    if (std::fmod(fx * 6, 1.0f) < 0.3f) color = color * 0.6f;
+    // Unevenly spaced, so that no stripe can be taken for the next one.
+    if (std::fmod((1 + fx) * (1 + fx) * 2.5f, 1.0f) < 0.3f) color = color * 0.6f;
   }
   return color * (falloff * (0.7f + 0.25f * coarse + 0.2f * grain));
 }
@@ -116,6 +117,25 @@ HdrScene::HdrScene(int width, int height)
         };
         texels_[static_cast<size_t>(y) * stride_ + x] = {store(color.b), store(color.g),
                                                          store(color.r)};
+      }
+    }
+  });
+
+  // No lens draws an edge that lies between two pixels: weigh 3 x 3 by 1 2 1.
+  const std::vector<Texel> sharp = texels_;
+  ForRowBands(height + 2 * margin_ - 2, 16, [&](int top, int bottom) {
+    for (int y = top + 1; y <= bottom; ++y) {
+      for (int x = 1; x < stride_ - 1; ++x) {
+        const Texel* here = &sharp[static_cast<size_t>(y) * stride_ + x];
+        const auto soften = [&](uint16_t Texel::*channel) {
+          const auto row = [=](const Texel* t) {
+            return t[-1].*channel + 2 * t[0].*channel + t[1].*channel;
+          };
+          return static_cast<uint16_t>((row(here - stride_) + 2 * row(here) + row(here + stride_)) /
+                                       16);
+        };
+        texels_[static_cast<size_t>(y) * stride_ + x] = {soften(&Texel::b), soften(&Texel::g),
+                                                         soften(&Texel::r)};
       }
     }
   });

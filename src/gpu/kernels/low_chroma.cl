@@ -31,9 +31,9 @@ kernel void HDRFUNC_40(global uchar* pNormImg, global uchar* pLowImg, global uch
   int weightNorm = Table(pNormTable, norm, dataBit) * Table(pNormTableP, norm, dataBit) >> 12;
   int weightLow = Table(pLowTable, low, dataBit) * Table(pLowTableP, norm, dataBit) >> 12;
   int weightOver = Table(pOverTable, over, dataBit) * Table(pOverTableP, norm, dataBit) >> 12;
-  weightLow = weightLow * pGhost[at] >> 7;
-  weightLow = weightLow * (256 - pFace[at]) >> 8;
-  weightOver = weightOver * (256 - pFace[at]) >> 8;
+  const int noFace = 256 - pFace[at] - (pFace[at] >> 7);
+  weightLow = (weightLow * pGhost[at] >> 7) * noFace >> 8;
+  weightOver = weightOver * noFace >> 8;
 
   const int sum = weightNorm + weightLow + weightOver;
   pWeightNorm[at] = (short)(sum < 1 ? 4096 : (weightNorm * 4096 + (sum >> 1)) / sum);

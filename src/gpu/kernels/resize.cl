@@ -16,24 +16,24 @@ Place PlaceOf(int at, float scale, int size) {
   return place;
 }
 
-uchar Resampled(const global uchar* src, int pitch, Place column, Place row) {
+uchar Resampled(const global uchar* src, int pitch, Place column, Place row, int rounding) {
   const global uchar* upper = src + row.before * pitch;
   const global uchar* lower = src + row.behind * pitch;
   const int above =
       upper[column.before] * (256 - column.weight) + upper[column.behind] * column.weight;
   const int below =
       lower[column.before] * (256 - column.weight) + lower[column.behind] * column.weight;
-  return (uchar)((above * (256 - row.weight) + below * row.weight) >> 16);
+  return (uchar)((above * (256 - row.weight) + below * row.weight + rounding) >> 16);
 }
 
-// GpuResizePlaneU8.
+// GpuResizePlaneU8: truncates, as the host's resizer of masks does.
 kernel void HDRFUNC_22(global uchar* pSrc, global uchar* pDst, int Src_Width, int Src_Height,
                        int Src_Pitch, int Dst_Width, int Dst_Height, int Dst_Pitch) {
   const int x = get_global_id(0);
   const int y = get_global_id(1);
   pDst[y * Dst_Pitch + x] =
       Resampled(pSrc, Src_Pitch, PlaceOf(x, (float)Src_Width / (float)Dst_Width, Src_Width),
-                PlaceOf(y, (float)Src_Height / (float)Dst_Height, Src_Height));
+                PlaceOf(y, (float)Src_Height / (float)Dst_Height, Src_Height), 0);
 }
 
 // GpuCropResize: luma.
@@ -44,7 +44,7 @@ kernel void HDRFUNC_73(global uchar* src_ptr, int src_offset, int src_width, int
   const int y = get_global_id(1);
   dst_ptr[y * dst_row_pitch + x] =
       Resampled(src_ptr + src_offset, src_row_pitch, PlaceOf(x, scale_w, src_width),
-                PlaceOf(y, scale_h, src_height));
+                PlaceOf(y, scale_h, src_height), 1 << 15);
 }
 
 // GpuCropResize: each chroma pair takes the nearest one. The tables hold a source

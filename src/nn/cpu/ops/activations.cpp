@@ -1,0 +1,155 @@
+// Operators that map each element on its own.
+#include <cmath>
+
+#include "nn/cpu/operators.h"
+#include "nn/cpu/ops/call.h"
+
+namespace {
+
+constexpr int table_offset = 32;  // of the byte table in sigmoid and tanh layers
+
+// out = rule(in, channel) for every element of equally shaped tensors.
+template <typename To, typename From, typename Rule>
+uint32_t map(const op_call& call, Rule&& rule) {
+  if (!same_dims(call.in.dims, call.out.dims)) return kelp_bad_argument;
+  const tensor_view<From> in(call.in);
+  const tensor_view<To> out(call.out);
+  for_each_row(in.dims, [&](int n, int c, int h) {
+    const From* from = in.row(n, c, h);
+    To* to = out.row(n, c, h);
+    for (int x = 0; x < in.dims.w; ++x) to[x] = rule(from[x], c);
+  });
+  return kelp_ok;
+}
+
+// The float types alike.
+template <typename Rule>
+uint32_t map_floats(const op_call& call, Rule&& rule) {
+  if (call.in.dtype != call.out.dtype) return kelp_unsupported;
+  if (call.in.dtype == kelp_f32) {
+    return map<float, float>(call, [&](float x, int) { return rule(x); });
+  }
+  if (call.in.dtype == kelp_f16) {
+    return map<f16, f16>(call, [&](float x, int) -> f16 { return rule(x); });
+  }
+  return kelp_unsupported;
+}
+
+bool is_quantised(const op_call& call) {
+  return call.in.dtype == kelp_u8 && call.out.dtype == kelp_u8;
+}
+
+int32_t wrapped_product(int32_t a, int32_t b) { return (i32(a) * i32(b)).v; }
+
+uint32_t relu(const op_call& call) {
+  if (!is_quantised(call)) return map_floats(call, [](float x) { return x > 0 ? x : 0; });
+  const int32_t from_zero = call.in.zero_point, to_zero = call.out.zero_point;
+  const int32_t factor = i32::from(call.in.scale * 4194304.0f / call.out.scale).v;
+  return map<uint8_t, uint8_t>(call, [=](int q, int) {
+    if (q < from_zero) return clamp_u8(to_zero);
+    return clamp_u8(round_shift(wrapped_product(q - from_zero, factor), 22) + to_zero);
+  });
+}
+
+uint32_t relu6(const op_call& call) {
+  return map_floats(call, [](float x) { return std::min(x > 0 ? x : 0, 6.0f); });
+}
+
+uint32_t prelu(const op_call& call) {
+  const kelp_tensor* tensor = tensor_at(call.net, call.layer.consts, 0);
+  if (!tensor) return kelp_bad_argument;
+  // Half-precision layers may have one slope for all channels.
+  const bool shared = tensor->dims.n == 1 && call.in.dtype == kelp_f16;
+  const int count = shared ? 1 : call.in.dims.c;
+  if (is_quantised(call)) {
+    const auto* slopes = constant_values<int32_t>(call.net, call.layer, 0, count);
+    const int32_t multiplier = call.s.w(8).v, shift = call.s.w(9).v;
+    const int32_t from_zero = call.in.zero_point, to_zero = call.out.zero_point;
+    if (!slopes || shift < 0 || shift > 31) return kelp_bad_argument;
+    return map<uint8_t, uint8_t>(call, [=](int q, int c) {
+      const int32_t d = q - from_zero;
+      const int32_t product = wrapped_product(d, d < 0 ? slopes[c] : multiplier);
+      return clamp_u8(round_shift(product, shift) + to_zero);
+    });
+  }
+  if (call.in.dtype != call.out.dtype) return kelp_unsupported;
+  if (call.in.dtype == kelp_f32) {
+    const auto* slopes = constant_values<float>(call.net, call.layer, 0, count);
+    if (!slopes) return kelp_bad_argument;
+    return map<float, float>(call, [=](float x, int c) { return x > 0 ? x : x * slopes[c]; });
+  }
+  if (call.in.dtype != kelp_f16) return kelp_unsupported;
+  const auto* slopes = constant_values<f16>(call.net, call.layer, 0, count);
+  if (!slopes) return kelp_bad_argument;
+  return map<f16, f16>(
+      call, [=](float x, int c) -> f16 { return x > 0 ? x : x * slopes[shared ? 0 : c]; });
+}
+
+uint32_t hardswish(const op_call& call) {
+  if (!is_quantised(call)) {
+    return map_floats(call,
+                      [](float x) { return x * (0.16666667f * std::clamp(x + 3.0f, 0.0f, 6.0f)); });
+  }
+  const int32_t output = call.s.w(8).v, gate = call.s.w(9).v, bits = call.s.w(10).v;
+  const int32_t from_zero = call.in.zero_point, to_zero = call.out.zero_point;
+  if (bits < 0 || bits > 30) return kelp_bad_argument;
+  const int64_t one = int64_t{1} << bits;
+  return map<uint8_t, uint8_t>(call, [=](int q, int) {
+    const int32_t d = q - from_zero;
+    const int64_t opening = std::clamp<int64_t>(wrapped_product(d, gate) + one / 2, 0, one);
+    return clamp_u8(round_shift(opening * wrapped_product(d, output), 2 * bits) + to_zero);
+  });
+}
+
+uint32_t elu(const op_call& call) {
+  if (call.in.dtype != kelp_f32 || call.out.dtype != kelp_f32) return kelp_bad_argument;
+  const float alpha = call.s.f(8);
+  return map_floats(call,
+                    [=](float x) { return x >= 0 ? x : std::fma(std::exp(x), alpha, -alpha); });
+}
+
+// 8-bit data takes each result from a table that the layer holds.
+uint32_t look_up(const op_call& call) {
+  uint8_t table[256];
+  for (int i = 0; i < 256; ++i) table[i] = call.s.load<uint8_t>(table_offset + i);
+  return map<uint8_t, uint8_t>(call, [&](uint8_t q, int) { return table[q]; });
+}
+
+uint32_t sigmoid(const op_call& call) {
+  if (is_quantised(call)) return look_up(call);
+  return map_floats(call, [](float x) { return 1.0f / (1.0f + std::exp(-x)); });
+}
+
+uint32_t tanh_of(const op_call& call) {
+  if (is_quantised(call)) return look_up(call);
+  const uint32_t status = map_floats(call, [](float x) { return std::tanh(x); });
+  return status == kelp_unsupported ? kelp_bad_argument : status;
+}
+
+uint32_t copy(const op_call& call) {
+  if (call.in.ptr == call.out.ptr) return kelp_ok;
+  if (call.in.dtype != call.out.dtype) return kelp_unsupported;
+  return for_element_type(call.in.dtype, [&](auto element) {
+    using Element = decltype(element);
+    return map<Element, Element>(call, [](Element x, int) { return x; });
+  });
+}
+
+uint32_t dequantize(const op_call& call) {
+  if (call.in.dtype != kelp_u8 || call.out.dtype != kelp_f32) return kelp_bad_argument;
+  const float scale = call.in.scale;
+  const float offset = -scale * static_cast<float>(call.in.zero_point & 0xFF);
+  return map<float, uint8_t>(call, [=](uint8_t q, int) { return std::fma(q, scale, offset); });
+}
+
+}  // namespace
+
+const kelp_op_type cpu_relu = {.object_size = 36, .run = run_op<relu>};
+const kelp_op_type cpu_relu6 = {.object_size = 40, .run = run_op<relu6>};
+const kelp_op_type cpu_prelu = {.object_size = 4, .run = run_op<prelu>};
+const kelp_op_type cpu_hardswish = {.object_size = 36, .run = run_op<hardswish>};
+const kelp_op_type cpu_elu = {.object_size = 36, .run = run_op<elu>};
+const kelp_op_type cpu_sigmoid = {.object_size = 4, .run = run_op<sigmoid>};
+const kelp_op_type cpu_tanh = {.object_size = 36, .run = run_op<tanh_of>};
+const kelp_op_type cpu_kind14 = {.object_size = 36, .run = run_op<copy>};
+const kelp_op_type cpu_dequantize = {.object_size = 36, .run = run_op<dequantize>};

@@ -1,0 +1,142 @@
+// Operators that weight, compare, convert and pick elements.
+#include <limits>
+
+#include "nn/cpu/activation.h"
+#include "nn/cpu/operators.h"
+#include "nn/cpu/ops/movement.h"
+
+namespace {
+
+// Multiplies each channel by a factor of its own and may add another tensor.
+template <typename Element>
+uint32_t scale_channels(const op_call& call, const kelp_tensor* inputs[3]) {
+  const tensor_view<Element> factors(*inputs[0]), data(*inputs[1]), out(call.out);
+  const int32_t multiplier = call.s.w(8).v, addend_multiplier = call.s.w(9).v;
+  const int shift = call.s.w(10).v;
+  if (shift < 0 || shift > 63) return kelp_bad_argument;
+  const kelp_dims& d = out.dims;
+  if (!same_dims(data.dims, d) || factors.dims.n != d.n || factors.dims.c != d.c ||
+      (inputs[2] && !same_dims(inputs[2]->dims, d))) {
+    return kelp_bad_argument;
+  }
+  for_each_row(d, [&](int n, int c, int h) {
+    const Element factor = factors.plane(n, c)[0];
+    const Element* x = data.row(n, c, h);
+    const Element* y = inputs[2] ? tensor_view<Element>(*inputs[2]).row(n, c, h) : nullptr;
+    Element* to = out.row(n, c, h);
+    for (int i = 0; i < d.w; ++i) {
+      if constexpr (std::is_same_v<Element, uint8_t>) {
+        const int32_t a = factor - factors.zero_point;
+        int64_t sum = int64_t{(x[i] - data.zero_point) * a} * multiplier;
+        if (y) sum += int64_t{y[i] - inputs[2]->zero_point} * addend_multiplier;
+        to[i] = clamp_u8(round_shift(sum, shift) + out.zero_point);
+      } else {
+        to[i] = y ? __builtin_fmaf(x[i], factor, y[i]) : x[i] * factor;
+      }
+    }
+  });
+  if constexpr (std::is_same_v<Element, float>) {
+    // This kind keeps its slopes in the first constant; it has no other.
+    return activate_output<float>(call.net, call.layer, call.out,
+                                  static_cast<uint32_t>(call.s.w(11).v));
+  }
+  return kelp_ok;
+}
+
+uint32_t kind50(const op_call& call) {
+  const uint32_t count = call.layer.inputs.count;
+  if (count != 2 && count != 3) return kelp_bad_argument;
+  const kelp_tensor* inputs[3] = {};
+  for (uint32_t i = 0; i < count; ++i) {
+    inputs[i] = bound_input(call.net, call.layer, i);
+    if (!inputs[i]) return kelp_not_ready;
+    if (inputs[i]->dtype != call.out.dtype) return kelp_bad_argument;
+  }
+  if (inputs[0]->dims.h != 1 && inputs[0]->dims.w != 1) return kelp_unsupported;
+  if (call.out.dtype == kelp_f32) return scale_channels<float>(call, inputs);
+  if (call.out.dtype == kelp_u8) return scale_channels<uint8_t>(call, inputs);
+  return kelp_unsupported;
+}
+
+// Marks the channels that hold the largest value at each place.
+template <typename Element>
+uint32_t mark_largest(const op_call& call, Element mark) {
+  const tensor_view<Element> in(call.in), out(call.out);
+  const kelp_dims& d = out.dims;
+  for (int n = 0; n < d.n; ++n) {
+    for (int h = 0; h < d.h; ++h) {
+      for (int w = 0; w < d.w; ++w) {
+        Element largest = in.row(n, 0, h)[w];
+        for (int c = 1; c < d.c; ++c) largest = std::max(largest, in.row(n, c, h)[w]);
+        for (int c = 0; c < d.c; ++c) {
+          out.row(n, c, h)[w] = in.row(n, c, h)[w] == largest ? mark : Element{};
+        }
+      }
+    }
+  }
+  return kelp_ok;
+}
+
+uint32_t kind60(const op_call& call) {
+  if (!same_dims(call.in.dims, call.out.dims)) return kelp_bad_argument;
+  if (call.in.dtype != call.out.dtype) return kelp_unsupported;
+  if (call.in.dtype == kelp_f32) return mark_largest<float>(call, 1.0f);
+  if (call.in.dtype == kelp_u8) return mark_largest<uint8_t>(call, 255);
+  return kelp_unsupported;
+}
+
+uint32_t kind70(const op_call& call) {
+  if (call.s.w(8) != 4 || call.in.dtype != kelp_f32 || call.out.dtype != kelp_i32 ||
+      !same_dims(call.in.dims, call.out.dims)) {
+    return kelp_bad_argument;
+  }
+  const tensor_view<float> in(call.in);
+  const tensor_view<int32_t> out(call.out);
+  for_each_row(in.dims, [&](int n, int c, int h) {
+    for (int x = 0; x < in.dims.w; ++x) out.row(n, c, h)[x] = i32::from(in.row(n, c, h)[x]).v;
+  });
+  return kelp_ok;
+}
+
+// Picks elements along an axis by an index for each result, or by a list.
+uint32_t gather(const op_call& call) {
+  const kelp_tensor* indexes = bound_input(call.net, call.layer, 1);
+  if (!indexes) return kelp_not_ready;
+  const i32 axis = call.s.w(8);
+  if (call.in.dtype != kelp_f32 || call.out.dtype != kelp_f32 || indexes->dtype != kelp_i32 ||
+      !is_axis(axis, 4)) {
+    return kelp_bad_argument;
+  }
+  const bool by_list = call.s.w(10) == 1;
+  const tensor_view<float> data(call.in), out(call.out);
+  const tensor_view<int32_t> places(*indexes);
+  const kelp_dims& d = out.dims;
+  const int extents[] = {data.dims.n, data.dims.c, data.dims.h, data.dims.w};
+  const int results[] = {d.n, d.c, d.h, d.w};
+  if (!by_list && !same_dims(places.dims, d)) return kelp_bad_argument;
+  if (by_list && element_count(places.dims) < results[axis.v]) return kelp_bad_argument;
+
+  uint32_t status = kelp_ok;
+  // First only tests, so that a wrong index leaves the output untouched.
+  for (const bool writes : {false, true}) {
+    for_each_row(d, [&](int n, int c, int h) {
+      for (int w = 0; w < d.w && !status; ++w) {
+        int at[] = {n, c, h, w};
+        at[axis.v] = by_list ? places.data[at[axis.v]] : places.row(n, c, h)[w];
+        for (int k = 0; k < 4; ++k) {
+          if (at[k] < 0 || at[k] >= extents[k]) status = kelp_bad_argument;
+        }
+        if (writes && !status) out.row(n, c, h)[w] = data.row(at[0], at[1], at[2])[at[3]];
+      }
+    });
+    if (status) return status;
+  }
+  return kelp_ok;
+}
+
+}  // namespace
+
+const kelp_op_type cpu_kind50 = {.object_size = 36, .run = run_op<kind50>};
+const kelp_op_type cpu_kind60 = {.object_size = 40, .run = run_op<kind60>};
+const kelp_op_type cpu_kind70 = {.object_size = 36, .run = run_op<kind70>};
+const kelp_op_type cpu_kind111 = {.object_size = 40, .run = run_op<gather>};

@@ -1,0 +1,192 @@
+#include "registration/motion_warp.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <type_traits>
+
+#include "image/format.h"
+#include "image/row_bands.h"
+#include "registration/transform.h"
+
+namespace {
+
+constexpr int kRowsPerBand = 64;
+
+// A frame's block offset map.
+struct OffsetMap {
+  OffsetMap(const Image& frame, const int32_t* x, const int32_t* y, int size)
+      : offX(x),
+        offY(y),
+        columns(OffsetMapSize(frame.width, size)),
+        rows(OffsetMapSize(frame.height, size)),
+        blockSize(size),
+        shift(std::countr_zero(static_cast<unsigned>(size))) {}
+
+  // The last block whose centre is not behind a coordinate; -1 before the first.
+  int BlockBefore(int position) const { return (position - blockSize / 2) >> shift; }
+  // How far the coordinate lies behind that centre.
+  int BehindCentre(int position) const { return (position + blockSize / 2) & (blockSize - 1); }
+
+  const int32_t* offX;
+  const int32_t* offY;
+  int columns, rows;
+  int blockSize, shift;
+};
+
+// A row's place between the centres of two rows of blocks.
+struct RowPlace {
+  RowPlace(const OffsetMap& map, int row)
+      : y(row), above(map.BlockBefore(row)), fraction(map.BehindCentre(row)) {
+    below = std::min(above + 1, map.rows - 1) * map.columns;
+    above = std::max(above, 0) * map.columns;
+  }
+
+  int y;
+  int above, below;  // where those blocks start in the map
+  int fraction;
+};
+
+// Pixels x to end - 1 of a row lie between the same four centres, each of which
+// has them start at another place of the source.
+struct Run {
+  struct Start {
+    int x, y;
+    bool operator==(const Start&) const = default;
+  };
+
+  Run(const OffsetMap& map, const Image& src, const RowPlace& row, int from, int right)
+      : x(from), fraction(map.BehindCentre(from)) {
+    end = std::min(x + map.blockSize - fraction, right);
+    const int before = map.BlockBefore(x);
+    const int left = std::max(before, 0);
+    const int next = std::min(before + 1, map.columns - 1);
+    const int blocks[] = {row.above + left, row.above + next, row.below + left, row.below + next};
+    // A run that would leave the source moves back as a whole.
+    const auto inside = [](int64_t position, int last) {
+      return static_cast<int>(std::clamp<int64_t>(position, 0, last));
+    };
+    for (int k = 0; k < 4; ++k) {
+      start[k] = {inside(int64_t{x} + map.offX[blocks[k]], src.width - (end - x)),
+                  inside(int64_t{row.y} + map.offY[blocks[k]], src.height - 1)};
+    }
+  }
+
+  bool MovesAsOne() const {
+    return start[0] == start[1] && start[0] == start[2] && start[0] == start[3];
+  }
+
+  int x, end;
+  int fraction;
+  Start start[4];  // top left, top right, bottom left, bottom right
+};
+
+// Blends `count` samples from four places. In chroma (kMembers 2) both members of a
+// pair take the place of the first. Sums may wrap around on the way; the result fits.
+template <int kMembers, typename Sum, typename Sample>
+inline void BlendSamples(const Sample* const (&from)[4], Sample* __restrict out, int count,
+                         int fractionX, int fractionY, int shift) {
+  const auto blend = [shift](Sum a, Sum b, int fraction) {
+    return static_cast<Sum>((a << shift) + (b - a) * static_cast<Sum>(fraction));
+  };
+  const Sum half = static_cast<Sum>((1 << 2 * shift) >> 1);
+  for (int i = 0; i < count; ++i) {
+    const int fx = fractionX + i / kMembers * kMembers;
+    const Sum top = blend(from[0][i], from[1][i], fx);
+    const Sum bottom = blend(from[2][i], from[3][i], fx);
+    const Sum sum = static_cast<Sum>(blend(top, bottom, fractionY) + half);
+    if constexpr (sizeof(Sample) == 1) {
+      out[i] = static_cast<Sample>(sum >> 2 * shift);
+    } else {
+      out[i] = static_cast<Sample>(std::clamp(static_cast<int32_t>(sum) >> 2 * shift, 0, 1023));
+    }
+  }
+}
+
+// Writes `count` samples of a plane from column x on. The source places are given by
+// their row and column.
+template <int kMembers, typename Sample>
+void WarpSamples(const Image& src, const Image& dst, int plane, const Run& run,
+                 const Run::Start (&start)[4], int x, int y, int count, const RowPlace& row,
+                 int shift) {
+  Sample* out = Row<Sample>(dst, plane, y) + x;
+  const Sample* from[4];
+  for (int k = 0; k < 4; ++k) from[k] = Row<Sample>(src, plane, start[k].y) + start[k].x;
+  const int fraction = run.fraction + (x - run.x);
+  if (run.MovesAsOne()) {
+    std::memcpy(out, from[0], count * sizeof(Sample));
+  } else if (sizeof(Sample) == 1 && count == 16 && shift == 4) {
+    // Nearly every run; constants and 16-bit sums make it a few vector instructions.
+    BlendSamples<kMembers, uint16_t>(from, out, 16, 0, row.fraction, 4);
+  } else {
+    BlendSamples<kMembers, uint32_t>(from, out, count, fraction, row.fraction, shift);
+  }
+}
+
+template <typename Sample>
+void WarpRow(const Image& src, const Image& dst, const OffsetMap& map, const Rect& rect, int y) {
+  const RowPlace row(map, y);
+  const int chromaRows = src.height / 2;
+  const bool withChroma = y % 2 == 0 && y / 2 < chromaRows;
+  for (int x = rect.left; x < rect.right;) {
+    const Run run(map, src, row, x, rect.right);
+    WarpSamples<1, Sample>(src, dst, 0, run, run.start, x, y, run.end - x, row, map.shift);
+    // A run writes the chroma pairs that begin in it.
+    const int first = (x + 1) & ~1;
+    const int count = std::min((run.end + 1) & ~1, src.width) - first;
+    if (withChroma && count > 0) {
+      Run::Start start[4];
+      for (int k = 0; k < 4; ++k) {
+        start[k] = {std::min(run.start[k].x + (first - x), src.width - count) & ~1,
+                    std::min(run.start[k].y / 2, chromaRows - 1)};
+      }
+      WarpSamples<2, Sample>(src, dst, 1, run, start, first, y / 2, count, row, map.shift);
+    }
+    x = run.end;
+  }
+}
+
+// Copies the rows of src that the rectangle is made from.
+int CopySourceRows(const Image& src, const OffsetMap& map, const Rect& rect, Image* copy) {
+  const RowPlace top(map, rect.top), bottom(map, rect.bottom - 1);
+  const auto [least, most] =
+      std::minmax_element(map.offY + top.above, map.offY + bottom.below + map.columns);
+  const auto inside = [&](int64_t y) {
+    return static_cast<int>(std::clamp<int64_t>(y, 0, src.height - 1));
+  };
+  const int first = inside(int64_t{rect.top} + *least) & ~1;
+  const int end = std::min(inside(int64_t{rect.bottom} - 1 + *most) / 2 * 2 + 2, src.height);
+  const int bands = (end - first + kRowsPerBand - 1) / kRowsPerBand;
+  return ForEachItem(bands, [&](int band) {
+    const int begin = first + band * kRowsPerBand;
+    const Rect rows = {0, begin, src.width, std::min(begin + kRowsPerBand, end)};
+    return CopyImageRect(copy, &rows, &src, &rows);
+  });
+}
+
+}  // namespace
+
+int WarpByMotionField(void* mem, Image* src, Image* dst, const int32_t* offX, const int32_t* offY,
+                      int blockSize, const Rect* rect) {
+  if (blockSize < 1 || blockSize > 256 || (blockSize & (blockSize - 1)))
+    return QHDR_ERR_UNSUPPORTED;
+  const bool tenBit = src->format == QVL_PAF_P010_LSB;
+  if (!tenBit && src->format != QVL_PAF_NV12 && src->format != QVL_PAF_NV21) return QHDR_OK;
+  const Rect area = rect ? *rect : Rect{0, 0, src->width, src->height};
+  if (Width(area) <= 0 || Height(area) <= 0) return QHDR_OK;
+
+  const OffsetMap map(*src, offX, offY, blockSize);
+  ImageGuard copy(mem);
+  const Image* from = src;
+  if (!dst || dst->plane[0] == src->plane[0]) {
+    QHDR_TRY(CreateImage(copy.out(), src->width, src->height, src->format, mem));
+    QHDR_TRY(CopySourceRows(*src, map, area, copy.get()));
+    from = copy.get();
+    dst = src;
+  }
+  const auto warpRow = tenBit ? WarpRow<int16_t> : WarpRow<uint8_t>;
+  ForRowBands(Height(area), kRowsPerBand, [&](int top, int bottom) {
+    for (int y = top; y < bottom; ++y) warpRow(*from, *dst, map, area, area.top + y);
+  });
+  return QHDR_OK;
+}

@@ -1,0 +1,70 @@
+#include "gpu/construct.h"
+
+#include "gpu_fixture.h"
+#include "image/extremum_filter.h"
+#include "image/histogram.h"
+#include "image/upscale.h"
+
+namespace {
+
+class Construct : public GpuStage {};
+INSTANTIATE_TEST_SUITE_P(, Construct, testing::ValuesIn(kTestDevices), DeviceName);
+
+constexpr int kUnsupported = -99;
+
+TEST_P(Construct, EnlargedPlanesEqualTheHosts) {
+  constexpr int kWidth = 71, kHeight = 46;
+  const Rect part = {9, 4, 26, 13};
+  for (const int variant : {1, 2}) {
+    for (const Rect* rect : {static_cast<const Rect*>(nullptr), &part}) {
+      TestImage small((kWidth >> variant) + 1, (kHeight >> variant) + 1, QVL_PAF_GRAY);
+      TestImage large(kWidth, kHeight, QVL_PAF_GRAY);
+      small.FillNoise(1, 256);
+      large.FillNoise(2, 256);
+      GpuFrame src = Work(small), dst = Work(large);
+      ScaleCopyPlane(large->plane[0], kWidth, kHeight, large->pitch[0], small->plane[0],
+                     small->width, small->height, small->pitch[0], rect, variant);
+      ASSERT_EQ(0, GpuCopyRect(handle, dst->plane[0], kWidth, kHeight, dst->pitch[0], src->plane[0],
+                               src->width, src->height, src->pitch[0], rect, variant));
+      EXPECT_TRUE(SameImages(large, dst)) << "by " << (1 << variant);
+    }
+  }
+}
+
+TEST_P(Construct, MaskTakesTheBrightestLumaAround) {
+  constexpr int kWidth = 70, kHeight = 46;
+  TestImage frame(kWidth, kHeight, QVL_PAF_NV12), mask(kWidth, kHeight, QVL_PAF_GRAY),
+      work(kWidth, kHeight, QVL_PAF_GRAY);
+  frame.FillNoise(1, 256);
+  mask.Fill([noise = Noise(2)](int, int, int) mutable { return noise.Below(2) * 255; });
+  GpuFrame gpuFrame = Frame(frame), gpuMask = Work(mask), gpuWork = Work(work);
+
+  maxfilter_radius(nullptr, frame->plane[0], frame->plane[0], kWidth, kHeight, frame->pitch[0], 2);
+  mask.Fill(
+      [&](int, int x, int y) { return mask.bytes(0).at(x, y) ? frame.bytes(0).at(x, y) : 0; });
+  ASSERT_EQ(
+      0, GpuZigzagMask(handle, gpuMask.get(), gpuFrame.get(), gpuFrame.fd(), gpuWork.get(), true));
+  EXPECT_TRUE(SameImages(mask, gpuMask));
+}
+
+TEST_P(Construct, RefusesWhatItCannotTake) {
+  TestImage frame(32, 16, QVL_PAF_NV12), planar(32, 16, QVL_PAF_YUV444P),
+      mask(32, 16, QVL_PAF_GRAY), narrow(31, 16, QVL_PAF_GRAY);
+  GpuFrame gpuFrame = Frame(frame), gpuPlanar = Work(planar), gpuMask = Work(mask),
+           gpuNarrow = Work(narrow), work = Work(mask), target = Work(frame);
+  const uint8_t table[256] = {};
+  Driver().launches = 0;
+  EXPECT_EQ(kUnsupported, GpuCopyRect(handle, gpuMask->plane[0], 32, 16, 32, work->plane[0], 8, 4,
+                                      32, nullptr, 3));
+  EXPECT_EQ(kUnsupported, GpuZigzagMask(handle, gpuNarrow.get(), gpuFrame.get(), gpuFrame.fd(),
+                                        work.get(), true));
+  EXPECT_EQ(kUnsupported,
+            GpuConstructImg(handle, gpuPlanar.get(), 0, target.get(), gpuFrame.get(), gpuFrame.fd(),
+                            work.get(), gpuMask.get(), table, table, table, 2));
+  EXPECT_EQ(kUnsupported,
+            GpuConstructImg(handle, gpuFrame.get(), gpuFrame.fd(), target.get(), gpuFrame.get(),
+                            gpuFrame.fd(), work.get(), gpuNarrow.get(), table, table, table, 2));
+  EXPECT_EQ(0, Driver().launches);
+}
+
+}  // namespace

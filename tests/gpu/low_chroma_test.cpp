@@ -1,0 +1,62 @@
+#include "gpu/gpu_low_chroma.h"
+#include "gpu_fixture.h"
+
+namespace {
+
+class LowChroma : public GpuStage {};
+INSTANTIATE_TEST_SUITE_P(, LowChroma, testing::ValuesIn(kTestDevices), DeviceName);
+
+// Chroma (U, V) of the normal, low and over frame; neutral gains keep the low one's.
+constexpr int kNormal = 100, kLow = 118, kOver = 150;
+
+TEST_P(LowChroma, TakesTheFrameThatShowsTheColour) {
+  constexpr int kWidth = 70, kHeight = 46;
+  struct Case {
+    const char* name;
+    int norm, low, over;  // luma
+    int ghost, face;      // -1: no map
+    int chroma;
+  };
+  const Case cases[] = {
+      {"clipped in the normal frame", 252, 140, 255, 128, 0, kLow},
+      {"the same without maps", 252, 140, 255, -1, -1, kLow},
+      {"dark in the normal frame", 8, 2, 70, 128, 0, kOver},
+      {"clipped, but something moved", 252, 140, 255, 0, 0, kNormal},
+      {"dark, but in a face", 20, 4, 90, 128, 255, kNormal},
+  };
+  ASSERT_EQ(0, ReserveGpuWorkStorage(&handle->work, kWidth, kHeight));
+  for (const Case& c : cases) {
+    const auto frame = [&](int luma, int chroma) {
+      auto image = std::make_unique<TestImage>(kWidth, kHeight, QVL_PAF_NV12);
+      image->Fill([=](int plane, int, int) { return plane == 0 ? luma : chroma; });
+      return image;
+    };
+    // The fused luma equals the low frame's, which therefore keeps its chroma.
+    GpuFrame norm = Frame(*frame(c.norm, kNormal)), low = Frame(*frame(c.low, kLow)),
+             over = Frame(*frame(c.over, kOver)), out = Frame(*frame(c.low, 0));
+    TestImage map(kWidth, kHeight, QVL_PAF_GRAY);
+    GpuFrame ghost = Work(map.Fill([&](int, int, int) { return c.ghost; }));
+    GpuFrame face = Work(map.Fill([&](int, int, int) { return c.face; }));
+
+    // In another order than the roles.
+    Image* const frames[] = {over.get(), norm.get(), low.get()};
+    const uint32_t fds[] = {uint32_t(over.fd()), uint32_t(norm.fd()), uint32_t(low.fd())};
+    const int32_t roles[] = {1, 2, 0};
+    ASSERT_EQ(
+        0, GpuLowUVAdjust(nullptr, handle, frames, fds, out.get(), out.fd(), roles,
+                          c.ghost < 0 ? nullptr : ghost.get(), c.face < 0 ? nullptr : face.get()));
+    EXPECT_TRUE(SameImages(*frame(c.low, c.chroma), out)) << c.name;
+  }
+}
+
+TEST_P(LowChroma, NeedsTheFusionsWorkPlanes) {
+  TestImage image(32, 16, QVL_PAF_NV12);
+  GpuFrame frame = Frame(image);
+  Image* const frames[] = {frame.get(), frame.get(), frame.get()};
+  const uint32_t fds[3] = {};
+  const int32_t roles[] = {0, 1, 2};
+  EXPECT_EQ(4,
+            GpuLowUVAdjust(nullptr, handle, frames, fds, frame.get(), 0, roles, nullptr, nullptr));
+}
+
+}  // namespace

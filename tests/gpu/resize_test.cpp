@@ -1,0 +1,84 @@
+#include <array>
+
+#include "gpu/gpu_brighten.h"
+#include "gpu/gpu_resize.h"
+#include "gpu_fixture.h"
+
+namespace {
+
+class Resize : public GpuStage {};
+INSTANTIATE_TEST_SUITE_P(, Resize, testing::ValuesIn(kTestDevices), DeviceName);
+
+using Corners = std::array<int32_t, 4>;
+
+// A picture whose every sample tells its place.
+TestImage& FillPlaces(TestImage& image) {
+  return image.Fill([](int plane, int x, int y) {
+    if (plane == 0) return 40 + x / 2 + y;
+    return x % 2 == 0 ? 50 + x / 2 : 50 + 2 * y;
+  });
+}
+
+TEST_P(Resize, CropFillsTheFrame) {
+  constexpr int kWidth = 160, kHeight = 96;
+  struct Case {
+    Corners given, used;
+  };
+  const Case cases[] = {
+      {{-8, -8, 500, 400}, {0, 0, 160, 96}},  // the whole frame
+      {{0, 0, 150, 96}, {0, 0, 150, 90}},     // too tall
+      {{0, 0, 160, 88}, {0, 0, 144, 88}},     // too wide
+      {{10, 4, 160, 94}, {10, 4, 160, 94}},   // of the frame's shape
+      {{60, 12, 160, 62}, {60, 12, 140, 62}}  // far from it
+  };
+  TestImage frame(kWidth, kHeight, QVL_PAF_NV12), out(kWidth, kHeight, QVL_PAF_NV12);
+  GpuFrame src = Frame(FillPlaces(frame)), dst = Frame(out);
+  for (const Case& c : cases) {
+    Corners rect = c.given;
+    ASSERT_EQ(
+        0, GpuCropResize(handle, nullptr, src.get(), src.fd(), dst.get(), dst.fd(), rect.data()));
+    ASSERT_EQ(c.used, rect);
+    ASSERT_EQ(0, CopyImage(out.get(), dst.get()));
+    const double scaleX = double(rect[2] - rect[0]) / kWidth;
+    const double scaleY = double(rect[3] - rect[1]) / kHeight;
+    for (int y = 0; y < kHeight; y += 5) {
+      for (int x = 0; x < kWidth; x += 7) {
+        const double fromX = rect[0] + (x + 0.5) * scaleX - 0.5;
+        const double fromY = rect[1] + (y + 0.5) * scaleY - 0.5;
+        ASSERT_NEAR(40 + fromX / 2 + fromY, out.bytes(0).at(x, y), 1.1) << x << ", " << y;
+        ASSERT_NEAR(50 + fromX / 2, out.bytes(1).at(x & ~1, y / 2), 1.2) << x << ", " << y;
+        ASSERT_NEAR(50 + fromY, out.bytes(1).at(x | 1, y / 2), 2.5) << x << ", " << y;
+      }
+    }
+  }
+}
+
+TEST_P(Resize, EmptyCropIsRefused) {
+  TestImage frame(32, 16, QVL_PAF_NV12);
+  frame.FillNoise(1, 256);
+  GpuFrame src = Frame(frame), dst = Frame(frame);
+  for (Corners rect : {Corners{8, 8, 8, 12}, Corners{20, 4, 10, 12}, Corners{0, 0, 32, 3}}) {
+    EXPECT_EQ(
+        2, GpuCropResize(handle, nullptr, src.get(), src.fd(), dst.get(), dst.fd(), rect.data()));
+  }
+  EXPECT_TRUE(SameImages(frame, dst));
+}
+
+TEST_P(Resize, BrightenedLumaIsRoundedAndClamped) {
+  constexpr int kWidth = 70, kHeight = 46;
+  TestImage over(kWidth, kHeight, QVL_PAF_NV12), low(kWidth, kHeight, QVL_PAF_NV12),
+      brightOver(kWidth, kHeight, QVL_PAF_GRAY), brightLow(kWidth, kHeight, QVL_PAF_GRAY);
+  over.FillNoise(1, 256);
+  low.FillNoise(2, 256);
+  GpuFrame gpuOver = Frame(over), gpuLow = Frame(low), outOver = Work(brightOver),
+           outLow = Work(brightLow);
+  ASSERT_EQ(0, GpuBrightenLowOverY(handle, gpuOver.get(), gpuOver.fd(), outOver.get(), gpuLow.get(),
+                                   gpuLow.fd(), outLow.get(), 128, 401, 8));
+  brightOver.Fill([&](int, int x, int y) { return (over.bytes(0).at(x, y) + 1) / 2; });
+  brightLow.Fill(
+      [&](int, int x, int y) { return std::min((low.bytes(0).at(x, y) * 401 + 128) / 256, 255); });
+  EXPECT_TRUE(SameImages(brightOver, outOver));
+  EXPECT_TRUE(SameImages(brightLow, outLow));
+}
+
+}  // namespace

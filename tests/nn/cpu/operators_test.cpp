@@ -1,0 +1,200 @@
+#include <cmath>
+#include <numeric>
+
+#include "support/layer_run.h"
+
+namespace {
+
+using Floats = std::vector<float>;
+using Bytes = std::vector<uint8_t>;
+
+template <typename T = float>
+std::vector<T> Counting(int count, int first = 0) {
+  std::vector<T> values(count);
+  std::iota(values.begin(), values.end(), static_cast<T>(first));
+  return values;
+}
+
+TEST(Eltwise, AddsMultipliesAndRepeats) {
+  const kelp_dims map = {1, 2, 2, 2, 1}, each = {1, 2, 1, 1, 1}, row = {1, 1, 1, 2, 1};
+  const Floats x = {1, 2, 3, 4, 5, 6, 7, 8};
+  auto run = [&](int operation, kelp_dims dims, const Floats& y, int activation = 0) {
+    return LayerRun<float>(kind_eltwise)
+        .Input(map, x)
+        .Input(dims, y)
+        .Words(8, {operation})
+        .Words(20, {activation})();
+  };
+  EXPECT_EQ(run(0, each, {2, 3}), (Floats{2, 4, 6, 8, 15, 18, 21, 24}));
+  EXPECT_EQ(run(1, row, {10, 20}), (Floats{11, 22, 13, 24, 15, 26, 17, 28}));
+  EXPECT_EQ(run(1, map, Floats(8, -5), 1), (Floats{0, 0, 0, 0, 0, 1, 2, 3}));
+  EXPECT_EQ(run(2, each, {3, 6}), (Floats{3, 3, 3, 4, 6, 6, 7, 8}));
+  EXPECT_EQ(run(6, each, {2, 4}), (Floats{0.5, 1, 1.5, 2, 1.25, 1.5, 1.75, 2}));
+  LayerRun<float> unknown(kind_eltwise);
+  unknown.Input(map, x).Input(map, x).Words(8, {5})();
+  EXPECT_EQ(unknown.status(), kelp_unsupported);
+}
+
+TEST(Eltwise, KeepsQuantisationExact) {
+  for (const uint32_t revision : {44, 45, 283}) {
+    LayerRun<uint8_t> run(kind_eltwise);
+    run.Revision(revision);
+    for (const uint8_t value : {20, 31, 40}) run.Input({1, 1, 1, 1, 1}, {value});
+    run.Words(9, {1 << 21, 1 << 21, 1 << 21}).Words(19, {22});
+    run.Tensors([](std::vector<kelp_tensor*> inputs, kelp_tensor& output) {
+      for (kelp_tensor* t : inputs) t->zero_point = 10;
+      output.zero_point = 10;
+    });
+    EXPECT_EQ(run(), Bytes{41}) << revision;
+  }
+}
+
+TEST(Deconvolution, SpreadsWindows) {
+  LayerRun<float> run(kind_deconvolution);
+  run.Input({1, 1, 2, 2, 1}, {1, 2, 3, 4}).Constant(Counting(9, 1));
+  run.Words(12, {1, 1, 3, 3, 2, 2, 1, 1, 1, 1, 1, 1});
+  // Output padding: a byte each for rows and columns.
+  run.Words(34, {0x01000000}).Words(35, {0x00000001});
+  EXPECT_EQ(run(), (Floats{5, 14, 10, 12, 14, 36, 24, 30, 15, 34, 20, 24, 24, 55, 32, 36}));
+}
+
+TEST(ResizeBilinear, MapsPixelCentres) {
+  LayerRun<float> floats(kind_resize_bilinear);
+  floats.Input({1, 1, 2, 2, 1}, {0, 10, 20, 30}).Words(9, {1, 4, 4});
+  EXPECT_EQ(floats(),
+            (Floats{0, 2.5, 7.5, 10, 5, 7.5, 12.5, 15, 15, 17.5, 22.5, 25, 20, 22.5, 27.5, 30}));
+  LayerRun<uint8_t> bytes(kind_resize_bilinear);
+  bytes.Input({1, 1, 2, 2, 1}, {0, 10, 20, 30}).Words(9, {1, 4, 4});
+  const Bytes result = bytes();
+  EXPECT_EQ(Bytes(result.begin(), result.begin() + 4), (Bytes{0, 3, 8, 10}));
+}
+
+TEST(Pooling, CountsWhatThePadModeSays) {
+  LayerRun<float> counted(kind_pooling), same(kind_pooling);
+  counted.Input({1, 1, 5, 5, 1}, Counting(25, 1)).Words(12, {3, 3, 2, 2, 1, 1, 1, 1, 0, 1});
+  counted.Words(8, {2});
+  Floats expected = {16, 33, 28, 69, 117, 87, 76, 123, 88};
+  for (float& value : expected) value /= 9;
+  ExpectNear(expected, counted(), 1e-4f);
+  same.Input({1, 1, 5, 5, 1}, Counting(25, 1)).Words(12, {3, 3, 2, 2, 0, 0, 0, 0, 0, 1});
+  same.Words(8, {1, 1});
+  ExpectNear({4, 5.5f, 7, 11.5f, 13, 14.5f, 19, 20.5f, 22}, same(), 1e-4f);
+}
+
+TEST(InnerProduct, ReadsPaddedPlanes) {
+  for (const int items : {1, 3}) {
+    Floats input, expected, weights(18, 1.0f);
+    for (int i = 0; i < items; ++i) {
+      const Floats item = Counting(18, 1);
+      input.insert(input.end(), item.begin(), item.end());
+      expected.insert(expected.end(), {171.5f, 0});
+    }
+    const Floats second = Counting(18);
+    weights.insert(weights.end(), second.begin(), second.end());
+    LayerRun<float> run(kind_innerproduct);
+    run.Input({items, 2, 3, 3, 1}, input).Constant(weights).Constant(Floats{0.5f, -2000});
+    run.Words(10, {2, 1, 1, 2, 1, 1, 1});
+    EXPECT_EQ(run(), expected);
+  }
+}
+
+TEST(Softmax, SharesAlongEachAxis) {
+  const kelp_dims shapes[] = {{1, 3, 1, 1, 1}, {1, 1, 3, 1, 1}, {1, 1, 1, 3, 1}};
+  for (int axis = 1; axis <= 3; ++axis) {
+    LayerRun<float> run(kind_softmax);
+    run.Input(shapes[axis - 1], {1, 2, 3}).Words(8, {axis});
+    ExpectNear({0.090031f, 0.244728f, 0.665241f}, run(), 1e-6f);
+  }
+}
+
+TEST(Concat, RequantisesEachInput) {
+  for (int axis = 1; axis <= 3; ++axis) {
+    kelp_dims dims = {1, 2, 2, 5, 1};
+    LayerRun<uint8_t> run(kind_concat);
+    run.Input(dims, Bytes(20, 13)).Input(dims, Bytes(20, 255));
+    run.Words(8, {axis, 1 << 21, 1 << 21}).Words(19, {22});
+    run.Tensors([](std::vector<kelp_tensor*> inputs, kelp_tensor& output) {
+      for (kelp_tensor* t : inputs) t->zero_point = 10;
+      output.zero_point = 5;
+    });
+    const Bytes result = run();
+    ASSERT_EQ(result.size(), 40u);
+    // 13 becomes 7 and 255 becomes 128, each where its input stands.
+    const int block = axis == 1 ? 20 : axis == 2 ? 10 : 5;
+    for (int i = 0; i < 40; ++i) EXPECT_EQ(result[i], i / block % 2 ? 128 : 7) << axis << " " << i;
+  }
+}
+
+TEST(Activations, FollowTheirFormulas) {
+  const Floats x = {-4, -1, 0, 1, 4, 8};
+  struct Case {
+    uint32_t kind;
+    Floats expected;
+  };
+  const Case cases[] = {
+      {kind_relu, {0, 0, 0, 1, 4, 8}},
+      {34, {0, 0, 0, 1, 4, 6}},
+      {52, {0, -1 / 3.0f, 0, 2 / 3.0f, 4, 8}},
+      {109, {0.5f * std::expm1(-4.0f), 0.5f * std::expm1(-1.0f), 0, 1, 4, 8}},
+      {11, {0.0179862f, 0.2689414f, 0.5f, 0.7310586f, 0.9820138f, 0.9996646f}},
+      {43, {std::tanh(-4.0f), std::tanh(-1.0f), 0, std::tanh(1.0f), std::tanh(4.0f), 1}},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.kind);
+    LayerRun<float> run(c.kind);
+    run.Input({1, 1, 2, 3, 1}, x).Float(8, 0.5f);
+    ExpectNear(c.expected, run(), 2e-6f);
+  }
+  LayerRun<float> prelu(16);
+  prelu.Input({1, 2, 1, 1, 1}, {-2, -2}).Constant(Floats{0.5f, 3}, {2, 1, 1, 1, 1});
+  EXPECT_EQ(prelu(), (Floats{-1, -6}));
+  LayerRun<uint8_t, float> dequantize(13);
+  dequantize.Input({1, 1, 1, 3, 1}, {126, 128, 130});
+  dequantize.Tensors([](std::vector<kelp_tensor*> inputs, kelp_tensor&) {
+    inputs[0]->scale = 0.25f;
+    inputs[0]->zero_point = 128;
+  });
+  EXPECT_EQ(dequantize(), (Floats{-0.5f, 0, 0.5f}));
+}
+
+TEST(Reordering, MovesElements) {
+  LayerRun<float> permute(7);
+  permute.Input({1, 3, 2, 2, 1}, Counting(12));
+  EXPECT_EQ(permute(), (Floats{0, 4, 8, 1, 5, 9, 2, 6, 10, 3, 7, 11}));
+
+  LayerRun<uint8_t> reshape(kind_reshape);
+  reshape.Input({1, 2, 3, 5, 1}, Counting<uint8_t>(30)).Words(8, {1, 1, 6, 5});
+  EXPECT_EQ(reshape(), Counting<uint8_t>(30));
+  LayerRun<float> channels_last(kind_reshape);
+  channels_last.Input({1, 2, 1, 2, 1}, Counting(4)).Words(8, {1, 4, 1, 1, 4});
+  EXPECT_EQ(channels_last(), (Floats{0, 2, 1, 3}));
+
+  LayerRun<float> to_depth(29), to_space(28);
+  to_depth.Input({1, 2, 2, 2, 1}, Counting(8)).Words(9, {2});
+  EXPECT_EQ(to_depth(), (Floats{0, 4, 1, 5, 2, 6, 3, 7}));
+  to_space.Input({1, 8, 1, 1, 1}, {0, 4, 1, 5, 2, 6, 3, 7}).Words(9, {2});
+  EXPECT_EQ(to_space(), Counting(8));
+
+  LayerRun<float> shuffle(18), tile(48), slice(61);
+  shuffle.Input({1, 6, 1, 1, 1}, Counting(6)).Words(8, {2});
+  EXPECT_EQ(shuffle(), (Floats{0, 3, 1, 4, 2, 5}));
+  tile.Input({1, 1, 1, 2, 1}, {1, 2}).Words(13, {1, 1, 2, 2});
+  EXPECT_EQ(tile(), (Floats{1, 2, 1, 2, 1, 2, 1, 2}));
+  slice.Input({1, 8, 1, 1, 1}, Counting(8)).Words(8, {1}).Words(14, {1}).Words(19, {8});
+  slice.Words(24, {2});
+  EXPECT_EQ(slice(), (Floats{1, 3, 5, 7}));
+}
+
+TEST(Selection, WeighsMarksAndGathers) {
+  LayerRun<float> scale(50);
+  scale.Input({1, 2, 1, 1, 1}, {0.5f, 2}).Input({1, 2, 1, 2, 1}, {2, 4, 6, 8});
+  EXPECT_EQ(scale(), (Floats{1, 2, 12, 16}));
+  LayerRun<float> mark(60);
+  mark.Input({1, 2, 1, 2, 1}, {1, 5, 3, 5});
+  EXPECT_EQ(mark(), (Floats{0, 1, 1, 1}));
+  LayerRun<float, int32_t> cast(70);
+  cast.Input({1, 1, 1, 3, 1}, {-2.7f, 3e9f, NAN}).Words(8, {4});
+  EXPECT_EQ(cast(), (std::vector<int32_t>{-2, INT32_MAX, 0}));
+}
+
+}  // namespace

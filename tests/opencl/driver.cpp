@@ -1,0 +1,252 @@
+// The tests' libOpenCL.so; see support/test_driver.h.
+#include <dlfcn.h>
+#include <sys/mman.h>
+
+#include <cstring>
+#include <iterator>
+#include <map>
+#include <mutex>
+#include <utility>
+
+#include "platform/opencl.h"
+#include "support/test_driver.h"
+
+extern "C" __attribute__((visibility("default"))) TestDriver testDriver;
+TestDriver testDriver;
+
+namespace {
+
+constexpr cl_int kForcedError = -5;
+
+template <typename Function>
+Function* Real(const char* name) {
+  static void* const library = dlopen("libOpenCL.so.1", RTLD_NOW | RTLD_LOCAL);
+  return reinterpret_cast<Function*>(dlsym(library, name));
+}
+
+// Shared memory as a device with coarse-grain buffers sees it.
+struct SvmBlock {
+  size_t bytes;
+  bool hostHasIt;
+};
+std::mutex lock;
+std::map<const char*, SvmBlock> blocks;
+std::map<std::pair<cl_kernel, cl_uint>, const void*> pointers;  // of kernel arguments
+
+SvmBlock* FindBlock(const void* address) {
+  const auto* at = static_cast<const char*>(address);
+  auto next = blocks.upper_bound(at);
+  if (next == blocks.begin()) return nullptr;
+  const auto block = std::prev(next);
+  return at < block->first + block->second.bytes ? &block->second : nullptr;
+}
+
+void HandOver(const void* address, bool toHost) {
+  std::lock_guard guard(lock);
+  SvmBlock* block = FindBlock(address);
+  if (!block || block->hostHasIt == toHost) ++testDriver.memoryFaults;
+  if (block) block->hostHasIt = toHost;
+}
+
+cl_mem ImportDescriptor(cl_context context, int fd, size_t bytes, cl_int* error) {
+  void* memory = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+  if (memory == MAP_FAILED) {
+    *error = CL_INVALID_VALUE;
+    return nullptr;
+  }
+  struct Mapping {
+    void* memory;
+    size_t bytes;
+  };
+  using Create = cl_mem(cl_context, cl_bitfield, size_t, void*, cl_int*);
+  cl_mem buffer = Real<Create>("clCreateBuffer")(context, CL_MEM_READ_WRITE | CL_MEM_USE_HOST_PTR,
+                                                 bytes, memory, error);
+  using OnRelease = cl_int(cl_mem, void (*)(cl_mem, void*), void*);
+  Real<OnRelease>("clSetMemObjectDestructorCallback")(
+      buffer,
+      [](cl_mem, void* data) {
+        auto* mapping = static_cast<Mapping*>(data);
+        munmap(mapping->memory, mapping->bytes);
+        delete mapping;
+      },
+      new Mapping{memory, bytes});
+  return buffer;
+}
+
+cl_mem ImportMemoryArm(cl_context context, cl_bitfield, const intptr_t* properties, void* memory,
+                       size_t size, cl_int* error) {
+  if (properties[0] != CL_IMPORT_TYPE_ARM || properties[1] != CL_IMPORT_TYPE_DMA_BUF_ARM) {
+    *error = CL_INVALID_VALUE;
+    return nullptr;
+  }
+  return ImportDescriptor(context, *static_cast<int*>(memory), size, error);
+}
+
+// What each function answers: the driver's own result unless an overload below
+// knows better.
+#define DECLARE_TAG(name, ...) \
+  struct tag_##name {          \
+    using Type = __VA_ARGS__;  \
+  };
+QHDR_OPENCL_FUNCTIONS(DECLARE_TAG)
+
+template <typename Tag, typename Result, typename... Arguments>
+Result Answer(Tag, Result (*real)(Arguments...), Arguments... arguments) {
+  return real(arguments...);
+}
+
+cl_int Answer(tag_clGetPlatformInfo, tag_clGetPlatformInfo::Type* real, cl_platform_id platform,
+              cl_uint what, size_t size, void* value, size_t* needed) {
+  if (what != CL_PLATFORM_VENDOR || !testDriver.vendor) {
+    return real(platform, what, size, value, needed);
+  }
+  const size_t length = std::strlen(testDriver.vendor) + 1;
+  if (needed) *needed = length;
+  if (value && size < length) return CL_INVALID_VALUE;
+  if (value) std::memcpy(value, testDriver.vendor, length);
+  return CL_SUCCESS;
+}
+
+cl_int Answer(tag_clGetDeviceInfo, tag_clGetDeviceInfo::Type* real, cl_device_id device,
+              cl_uint what, size_t size, void* value, size_t* needed) {
+  const cl_int code = real(device, what, size, value, needed);
+  if (what == CL_DEVICE_SVM_CAPABILITIES && testDriver.coarseGrain && value) {
+    *static_cast<cl_bitfield*>(value) = CL_DEVICE_SVM_COARSE_GRAIN_BUFFER;
+  }
+  return code;
+}
+
+void* Answer(tag_clGetExtensionFunctionAddressForPlatform,
+             tag_clGetExtensionFunctionAddressForPlatform::Type* real, cl_platform_id platform,
+             const char* name) {
+  if (testDriver.vendor && std::strcmp(name, "clImportMemoryARM") == 0) {
+    return reinterpret_cast<void*>(ImportMemoryArm);
+  }
+  return real(platform, name);
+}
+
+cl_mem Answer(tag_clCreateBuffer, tag_clCreateBuffer::Type* real, cl_context context,
+              cl_bitfield flags, size_t size, void* host, cl_int* error) {
+  if (!(flags & CL_MEM_EXT_HOST_PTR_QCOM)) return real(context, flags, size, host, error);
+  return ImportDescriptor(context, static_cast<cl_mem_ion_host_ptr*>(host)->ion_filedesc, size,
+                          error);
+}
+
+void* Answer(tag_clSVMAlloc, tag_clSVMAlloc::Type* real, cl_context context, cl_bitfield flags,
+             size_t size, cl_uint alignment) {
+  void* block = real(context, flags, size, alignment);
+  std::lock_guard guard(lock);
+  if (block) blocks[static_cast<const char*>(block)] = {size, false};
+  return block;
+}
+
+void Answer(tag_clSVMFree, tag_clSVMFree::Type* real, cl_context context, void* block) {
+  {
+    std::lock_guard guard(lock);
+    blocks.erase(static_cast<const char*>(block));
+  }
+  real(context, block);
+}
+
+cl_int Answer(tag_clEnqueueSVMMap, tag_clEnqueueSVMMap::Type* real, cl_command_queue queue,
+              cl_uint blocking, cl_bitfield flags, void* block, size_t size, cl_uint waitCount,
+              const cl_event* waitFor, cl_event* event) {
+  HandOver(block, true);
+  return real(queue, blocking, flags, block, size, waitCount, waitFor, event);
+}
+
+cl_int Answer(tag_clEnqueueSVMUnmap, tag_clEnqueueSVMUnmap::Type* real, cl_command_queue queue,
+              void* block, cl_uint waitCount, const cl_event* waitFor, cl_event* event) {
+  HandOver(block, false);
+  return real(queue, block, waitCount, waitFor, event);
+}
+
+cl_int Answer(tag_clSetKernelArg, tag_clSetKernelArg::Type* real, cl_kernel kernel, cl_uint index,
+              size_t size, const void* value) {
+  {
+    std::lock_guard guard(lock);
+    pointers.erase({kernel, index});
+  }
+  return real(kernel, index, size, value);
+}
+
+cl_int Answer(tag_clSetKernelArgSVMPointer, tag_clSetKernelArgSVMPointer::Type* real,
+              cl_kernel kernel, cl_uint index, const void* pointer) {
+  {
+    std::lock_guard guard(lock);
+    pointers[{kernel, index}] = pointer;
+  }
+  return real(kernel, index, pointer);
+}
+
+cl_int Answer(tag_clEnqueueNDRangeKernel, tag_clEnqueueNDRangeKernel::Type* real,
+              cl_command_queue queue, cl_kernel kernel, cl_uint dimensions, const size_t* offset,
+              const size_t* size, const size_t* local, cl_uint waitCount, const cl_event* waitFor,
+              cl_event* event) {
+  {
+    std::lock_guard guard(lock);
+    ++testDriver.launches;
+    for (auto at = pointers.lower_bound({kernel, 0}); at != pointers.end(); ++at) {
+      if (at->first.first != kernel) break;
+      const SvmBlock* block = FindBlock(at->second);
+      if (testDriver.coarseGrain && (!block || block->hostHasIt)) ++testDriver.memoryFaults;
+    }
+  }
+  return real(queue, kernel, dimensions, offset, size, local, waitCount, waitFor, event);
+}
+
+cl_int Answer(tag_clReleaseKernel, tag_clReleaseKernel::Type* real, cl_kernel kernel) {
+  {
+    std::lock_guard guard(lock);
+    pointers.erase(pointers.lower_bound({kernel, 0}), pointers.upper_bound({kernel, 0xFFFFFFFF}));
+  }
+  return real(kernel);
+}
+
+bool MustFail(const char* name) {
+  std::lock_guard guard(lock);
+  return testDriver.failing && std::strcmp(testDriver.failing, name) == 0 &&
+         --testDriver.failingCall == 0;
+}
+
+// Functions that return no code tell it through their last argument.
+void SetError(cl_int* error) { *error = kForcedError; }
+template <typename First, typename... Rest>
+void SetError([[maybe_unused]] First first, Rest... rest) {
+  if constexpr (sizeof...(Rest) > 0) SetError(rest...);
+}
+
+template <typename Tag, typename Type = typename Tag::Type>
+struct Entry;
+
+template <typename Tag, typename Result, typename... Arguments>
+struct Entry<Tag, Result(Arguments...)> {
+  static inline const char* name;
+
+  static Result Call(Arguments... arguments) {
+    if (MustFail(name)) {
+      if constexpr (std::is_same_v<Result, cl_int>) return kForcedError;
+      SetError(arguments...);
+      return Result();
+    }
+    return Answer(Tag(), Real<Result(Arguments...)>(name), arguments...);
+  }
+};
+
+template <typename Tag>
+void (*Find(const char* name))() {
+  if (testDriver.missing && std::strcmp(testDriver.missing, name) == 0) return nullptr;
+  Entry<Tag>::name = name;
+  return reinterpret_cast<void (*)()>(Entry<Tag>::Call);
+}
+
+}  // namespace
+
+// An ifunc is resolved anew by each dlsym, so that functions can come and go.
+using AnyFunction = void();
+#define EXPORT_FUNCTION(name, ...)                                          \
+  extern "C" {                                                              \
+  static AnyFunction* Find_##name() { return Find<tag_##name>(#name); }     \
+  __attribute__((visibility("default"), ifunc("Find_" #name))) void name(); \
+  }
+QHDR_OPENCL_FUNCTIONS(EXPORT_FUNCTION)

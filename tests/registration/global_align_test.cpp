@@ -1,0 +1,147 @@
+#include "registration/global_align.h"
+
+#include <cmath>
+
+#include "image/downscale.h"
+#include "image/histogram.h"
+#include "platform/memory_testing.h"
+#include "support/hdr_scene.h"
+#include "support/test_plane.h"
+
+namespace {
+
+constexpr int kWidth = 2000;
+constexpr int kHeight = 1500;
+
+// A quarter-size copy of a frame, with its statistics.
+struct SmallFrame {
+  SmallFrame(int width, int height) : image(width, height, QVL_PAF_GRAY) {}
+  SmallFrame(const HdrScene& scene, const SceneView& view)
+      : SmallFrame(DownscaledSize(kWidth, 4), DownscaledSize(kHeight, 4)) {
+    TestImage frame(kWidth, kHeight, QVL_PAF_NV12);
+    scene.Render(view, frame.get());
+    EXPECT_EQ(DownscaleImage(frame.get(), image.get(), 4, nullptr), QHDR_OK);
+    Measure();
+  }
+  void Measure() {
+    mean =
+        CalcMeanLuma(image->plane[0], image->width, image->height, image->pitch[0], histogram, 1);
+  }
+  TestImage image;
+  uint32_t histogram[256];
+  int mean;
+};
+
+struct Alignment {
+  int code;
+  GlobalTransform transform;
+  int32_t failed = 0;
+  Rect valid;
+};
+
+Alignment Align(SmallFrame& reference, SmallFrame& frame, Image* output) {
+  Alignment result;
+  result.code = GlobalAlignTask(nullptr, reference.image.get(), frame.image.get(), output,
+                                reference.mean, frame.mean, reference.histogram, frame.histogram,
+                                &result.transform, &result.failed, &result.valid);
+  return result;
+}
+
+class GlobalAlign : public ::testing::Test {
+ protected:
+  static const HdrScene& Scene() {
+    static const HdrScene scene(kWidth, kHeight);
+    return scene;
+  }
+  static SmallFrame& Reference() {
+    static SmallFrame reference(Scene(), {.noise = 1, .noiseSeed = 1});
+    return reference;
+  }
+};
+
+TEST_F(GlobalAlign, FindsTheHandsMotionAcrossExposures) {
+  for (double ev : {-2.0, 0.0, 2.0}) {
+    SCOPED_TRACE(ev);
+    const SceneView view = {
+        .ev = ev, .shiftX = 37, .shiftY = -21, .degrees = 0.8, .noise = 2, .noiseSeed = 2};
+    SmallFrame frame(Scene(), view);
+    TestImage output(frame.image->width, frame.image->height, QVL_PAF_GRAY);
+    const Alignment found = Align(Reference(), frame, output.get());
+    ASSERT_EQ(found.code, QHDR_OK);
+    EXPECT_EQ(found.failed, 0);
+
+    const GlobalTransform transform = ScaleUpTransform(found.transform, 4);
+    double error = 0;
+    for (double x : {0, kWidth - 1}) {
+      for (double y : {0, kHeight - 1}) {
+        const auto actual = transform.Map(x, y, transform.Depth(x, y));
+        const ScenePoint expected = Scene().ToFrame(view, x, y);
+        error += std::hypot(actual.x - expected.x, actual.y - expected.y) / 4;
+      }
+    }
+    EXPECT_LT(error, 0.5);
+
+    // The warp shows the reference's view, and fills what the frame lacks.
+    if (ev != 0) continue;
+    int64_t difference = 0;
+    for (int y = 0; y < output->height; ++y) {
+      for (int x = 0; x < output->width; ++x) {
+        difference += std::abs(output.bytes(0).at(x, y) - Reference().image.bytes(0).at(x, y));
+      }
+    }
+    EXPECT_LT(static_cast<double>(difference) / (output->width * output->height), 2.5);
+    EXPECT_EQ(output.bytes(0).at(found.valid.left - 1, 200),
+              output.bytes(0).at(found.valid.left, 200));
+    ASSERT_EQ(Align(Reference(), frame, frame.image.get()).code, QHDR_OK);
+    EXPECT_TRUE(SameImages(output, frame.image));
+  }
+}
+
+TEST_F(GlobalAlign, ReportsPoorCoverage) {
+  SmallFrame frame(Scene(), {.shiftX = 120, .noise = 1, .noiseSeed = 3});
+  TestImage output(frame.image->width, frame.image->height, QVL_PAF_GRAY);
+  const Alignment far = Align(Reference(), frame, output.get());
+  EXPECT_EQ(far.failed, 1);
+  EXPECT_NEAR(far.transform.t[0], -30, 2);
+  EXPECT_EQ(Align(Reference(), frame, nullptr).failed, 0);
+}
+
+TEST_F(GlobalAlign, LeavesABlankWallWhereItIs) {
+  SmallFrame wall(320, 240), frame(320, 240);
+  wall.image.Fill([](int, int, int) { return 90; });
+  frame.image.Fill([](int, int x, int) { return 40 + x % 2; });
+  wall.Measure();
+  frame.Measure();
+  TestImage output(320, 240, QVL_PAF_GRAY);
+  const Alignment result = Align(wall, frame, output.get());
+  EXPECT_EQ(result.code, QHDR_OK);
+  EXPECT_EQ(result.failed, 1);
+  EXPECT_EQ(result.transform.A[0][0], 1);
+  EXPECT_EQ(result.transform.A[1][1], 1);
+  EXPECT_EQ(result.transform.t[0], 0);
+  EXPECT_EQ(output.bytes(0).at(100, 100), frame.image.bytes(0).at(100, 100));
+}
+
+TEST_F(GlobalAlign, ReportsMissingMemory) {
+  SmallFrame frame(320, 240);
+  frame.image.FillNoise(1, 256);
+  frame.Measure();
+  const int64_t blocks = LiveBlockCount();
+  int failures = 0;
+  while (true) {
+    FailAllocation(failures + 1);
+    if (Align(frame, frame, frame.image.get()).code == QHDR_OK) break;
+    EXPECT_EQ(LiveBlockCount(), blocks);
+    ASSERT_LT(++failures, 20);
+  }
+  EXPECT_TRUE(FailAllocation(0));
+  EXPECT_GT(failures, 4);
+  int32_t failed = 0;
+  GlobalTransform transform;
+  FailAllocation(1);
+  EXPECT_EQ(FeatureGlobalAlign(nullptr, frame.image.get(), frame.image.get(), nullptr, &transform,
+                               &failed),
+            QHDR_ERR_NO_MEMORY);
+}
+
+}  // namespace

@@ -1,0 +1,62 @@
+#include "registration/transform.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace {
+
+struct Offsets {
+  Offsets(const GlobalTransform& transform, int columns, int rows, int blockSize = 16)
+      : x(columns * rows), y(columns * rows) {
+    TransformToBlockOffsets(transform, x.data(), y.data(), columns, rows, blockSize);
+  }
+  std::vector<int32_t> x, y;
+};
+
+TEST(TransformToBlockOffsets, RoundsHalfAwayFromZero) {
+  const std::vector<int32_t> none(6, 0);
+  const Offsets still(GlobalTransform{}, 3, 2);
+  EXPECT_EQ(still.x, none);
+  EXPECT_EQ(still.y, none);
+
+  GlobalTransform shift;
+  shift.t[0] = 2.5;
+  shift.t[1] = -2.5;
+  const Offsets moved(shift, 3, 2);
+  EXPECT_EQ(moved.x, std::vector<int32_t>(6, 3));
+  EXPECT_EQ(moved.y, std::vector<int32_t>(6, -3));
+}
+
+TEST(TransformToBlockOffsets, MeasuresAtBlockCentres) {
+  GlobalTransform doubled;
+  doubled.A[0][0] = 2;
+  doubled.A[1][1] = 3;
+  const Offsets odd(doubled, 3, 2, 15);
+  EXPECT_EQ(odd.x, (std::vector<int32_t>{7, 22, 37, 7, 22, 37}));
+  EXPECT_EQ(odd.y, (std::vector<int32_t>{14, 14, 14, 44, 44, 44}));
+}
+
+TEST(TransformToBlockOffsets, SurvivesAVanishingPoint) {
+  GlobalTransform tilted;
+  tilted.p[0] = 1.0 / 8;  // the first centre is infinitely far away
+  const Offsets offsets(tilted, 1, 1);
+  EXPECT_EQ(offsets.x[0], INT32_MAX);
+  EXPECT_EQ(offsets.y[0], INT32_MAX);
+}
+
+TEST(ScaleUpTransform, MapsTheSamePointOfTheLargerImage) {
+  GlobalTransform small;
+  small.A[0][1] = 0.02;
+  small.t[0] = 9.25;
+  small.t[1] = -5;
+  small.p[0] = 1e-5;
+  small.p[1] = -2e-5;
+  const GlobalTransform large = ScaleUpTransform(small, 4);
+  const auto expected = small.Map(300, 200, small.Depth(300, 200));
+  const auto actual = large.Map(1200, 800, large.Depth(1200, 800));
+  EXPECT_NEAR(actual.x, 4 * expected.x, 1e-9);
+  EXPECT_NEAR(actual.y, 4 * expected.y, 1e-9);
+}
+
+}  // namespace

@@ -1,0 +1,120 @@
+// Runs a network of one layer: what most operator tests need.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <functional>
+#include <vector>
+
+#include "net_builder.h"
+#include "nn/core/qeln.h"
+
+// A tensor's contents, as the caller gives or gets them: dense, N, C, H, W.
+template <typename T>
+struct LayerData {
+  kelp_dims dims;
+  std::vector<T> values;
+};
+
+template <typename T>
+constexpr uint32_t DtypeOf() {
+  return std::is_same_v<T, float> ? kelp_f32 : std::is_same_v<T, uint8_t> ? kelp_u8 : kelp_i32;
+}
+
+template <typename In, typename Out = In>
+class LayerRun {
+ public:
+  explicit LayerRun(uint32_t kind) : kind_(kind) {}
+
+  LayerRun& Input(kelp_dims dims, std::vector<In> values) {
+    inputs_.push_back({dims, std::move(values)});
+    return *this;
+  }
+  // Parameter words from `first` on.
+  LayerRun& Words(int first, std::vector<int32_t> values) {
+    setup_.push_back([=](layer_words words) {
+      for (size_t i = 0; i < values.size(); ++i) words.set(first + static_cast<int>(i), values[i]);
+    });
+    return *this;
+  }
+  LayerRun& Float(int word, float value) {
+    setup_.push_back([=](layer_words words) { words.set(word, value); });
+    return *this;
+  }
+  template <typename T>
+  LayerRun& Constant(const std::vector<T>& values, kelp_dims dims = {1, 1, 1, 1, 1}) {
+    net_builder::constant c;
+    c.dtype = DtypeOf<T>();
+    c.dims = dims;
+    c.data.resize(values.size() * sizeof(T));
+    std::memcpy(c.data.data(), values.data(), c.data.size());
+    constants_.push_back(c);
+    return *this;
+  }
+  // Changes tensors: zero points, scales.
+  LayerRun& Tensors(std::function<void(std::vector<kelp_tensor*> inputs, kelp_tensor& output)> f) {
+    tensors_ = std::move(f);
+    return *this;
+  }
+  LayerRun& Revision(uint32_t revision) {
+    revision_ = revision;
+    return *this;
+  }
+
+  // The output's values; empty when the run failed, then status() tells.
+  std::vector<Out> operator()() {
+    net_builder net(revision_);
+    std::vector<net_builder::tensor> inputs;
+    for (const auto& input : inputs_) inputs.push_back(net.input(input.dims, DtypeOf<In>()));
+    const auto output = net.add(kind_, inputs, 1, constants_, [&](layer_words words) {
+      for (const auto& setup : setup_) setup(words);
+    })[0];
+    net.at(output).dtype = DtypeOf<Out>();
+    if (tensors_) {
+      std::vector<kelp_tensor*> records;
+      for (const auto t : inputs) records.push_back(&net.at(t));
+      tensors_(records, net.at(output));
+    }
+    net.output(output, DtypeOf<Out>());
+    const model m = net.build();
+
+    kelp_net* loaded = nullptr;
+    status_ = QelN_load_model_nw(&loaded, m.graph.data(), m.graph_bytes(), m.weights.data(),
+                                 m.weights_bytes(), nullptr);
+    if (status_) return {};
+    for (size_t i = 0; i < inputs_.size(); ++i) {
+      QelN_set_input_data(loaded, static_cast<uint32_t>(i), inputs_[i].values.data());
+    }
+    int32_t dims[5] = {1, 1, 1, 1, 1};
+    const uint32_t rank = QelN_get_output_dims(loaded, 0, dims, 5);
+    dims_.assign(dims, dims + rank);
+    size_t count = 1;
+    for (const int32_t extent : dims_) count *= extent;
+    std::vector<Out> result(count);
+    QelN_set_output_data(loaded, 0, result.data());
+    status_ = QelN_forward(loaded, nullptr);
+    QelN_release(loaded);
+    if (status_) result.clear();
+    return result;
+  }
+
+  uint32_t status() const { return status_; }
+  const std::vector<int32_t>& dims() const { return dims_; }
+
+ private:
+  uint32_t kind_, revision_ = 300, status_ = 0;
+  std::vector<LayerData<In>> inputs_;
+  std::vector<std::function<void(layer_words)>> setup_;
+  std::vector<net_builder::constant> constants_;
+  std::function<void(std::vector<kelp_tensor*>, kelp_tensor&)> tensors_;
+  std::vector<int32_t> dims_;
+};
+
+inline void ExpectNear(const std::vector<float>& expected, const std::vector<float>& actual,
+                       float tolerance) {
+  ASSERT_EQ(expected.size(), actual.size());
+  for (size_t i = 0; i < expected.size(); ++i) {
+    EXPECT_NEAR(expected[i], actual[i], tolerance) << "value " << i;
+  }
+}
