@@ -18,6 +18,7 @@ std::string OnlineFile(int processor) {
 }  // namespace
 
 int ConfiguredProcessors() { return static_cast<int>(sysconf(_SC_NPROCESSORS_CONF)); }
+int OnlineProcessors() { return static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)); }
 
 void PinThreadToProcessorsFrom([[maybe_unused]] int first) {
 #ifdef __ANDROID__

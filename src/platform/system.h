@@ -12,6 +12,7 @@ extern "C" int __system_property_get(const char* name, char* value);
 
 // Processors that the machine has, offline ones included.
 int ConfiguredProcessors();
+int OnlineProcessors();
 
 // Restricts the calling thread to processors `first` and above. Does nothing off
 // Android: the machine's own scheduling stays as it is.

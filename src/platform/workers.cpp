@@ -1,12 +1,13 @@
 #include "platform/workers.h"
 
 #include <pthread.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <memory>
 #include <utility>
+
+#include "platform/system.h"
 
 namespace {
 
@@ -32,7 +33,7 @@ void* ThreadEntry(void* closure) {
 
 int WorkerCount() {
   if (const int count = workerCountOverride) return count;
-  static const int processors = static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN));
+  static const int processors = OnlineProcessors();
   return std::clamp(processors, 1, kMaxWorkers);
 }
 
