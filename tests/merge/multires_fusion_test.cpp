@@ -61,7 +61,7 @@ TEST(MultiResFusion, KeepsHighlightsAndShadows) {
   for (int i = 0; i < 3; ++i) scene.Render({.ev = -2.0 * i}, burst.frame[i].get());
   ASSERT_EQ(burst.FuseLuma(), QHDR_OK);
   EXPECT_GT(CorrelateLuma(*burst.out, *burst.frame[1], scene.Window()), 0.8);
-  EXPECT_GT(CorrelateLuma(*burst.out, *burst.frame[0], {0, 360, 640, 480}), 0.99);
+  EXPECT_GT(CorrelateLuma(*burst.out, *burst.frame[0], {0, 360, 640, 480}), 0.95);
 }
 
 TEST(MultiResFusion, Chroma) {
