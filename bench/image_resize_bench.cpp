@@ -6,6 +6,7 @@
 
 #include "image/convert.h"
 #include "image/downscale.h"
+#include "image/rect_resize.h"
 #include "image/upscale.h"
 #include "support/test_plane.h"
 
@@ -80,5 +81,20 @@ BENCHMARK_CAPTURE(Convert, NV12ToBGR24, NV12ToBGR24, QVL_PAF_NV12, QVL_PAF_BGR24
 BENCHMARK_CAPTURE(Convert, YUV444ToNV21, YUV444ToNV21, QVL_PAF_YUV444P, QVL_PAF_NV21);
 BENCHMARK_CAPTURE(Convert, SwapUVOrder, SwapUVOrder, QVL_PAF_NV12, QVL_PAF_NV21);
 BENCHMARK_CAPTURE(Convert, P010MsbToLsb, P010MsbToLsb, QVL_PAF_P010_MSB, QVL_PAF_P010_LSB);
+
+// Enlarges 90 % of a frame to the whole.
+void CropResize(benchmark::State& state) {
+  const auto format = static_cast<uint32_t>(state.range(0));
+  TestImage src(kWidth, kHeight, format, 0), dst(kWidth, kHeight, format, 0);
+  src.FillNoise(1, 256);
+  for (auto _ : state) {
+    Rect rect = {kWidth / 20, kHeight / 20, kWidth - kWidth / 20, kHeight - kHeight / 20};
+    if (ImageResizeBasedRect(nullptr, nullptr, src.get(), dst.get(), &rect) != QHDR_OK) {
+      std::abort();
+    }
+  }
+  state.SetBytesProcessed(state.iterations() * kHeight * dst->pitch[0] * 3 / 2);
+}
+BENCHMARK(CropResize)->ArgName("format")->Arg(QVL_PAF_NV12)->Arg(QVL_PAF_P010_LSB)->UseRealTime();
 
 }  // namespace

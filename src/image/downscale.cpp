@@ -69,8 +69,9 @@ using BlockFunction = void (*)(const Src* const* rows, int first, Dst* dst, int 
 
 template <typename Src, typename Dst>
 BlockFunction<Src, Dst> ChooseBlocks(int factor, int taps) {
-  if (taps == 4)
+  if (taps == 4) {
     return factor == 8 ? AverageBlocks<Src, Dst, 8, 4> : AverageBlocks<Src, Dst, 16, 4>;
+  }
   switch (factor) {
     case 2:
       return AverageBlocks<Src, Dst, 2, 2>;

@@ -5,17 +5,17 @@
 
 namespace {
 
-bool Contains(const Image& image, const Rect& rect) {
-  return rect.left >= 0 && rect.left <= rect.right && rect.right <= image.width && rect.top >= 0 &&
-         rect.top <= rect.bottom && rect.bottom <= image.height;
-}
-
 // The rectangle's first byte in a plane.
 uint8_t* Corner(const Image& image, int plane, const PlaneInfo& info, const Rect& rect) {
   return Row<uint8_t>(image, plane, rect.top / info.yShare) + LineBytes(info, rect.left);
 }
 
 }  // namespace
+
+bool Contains(const Image& image, const Rect& rect) {
+  return rect.left >= 0 && rect.left <= rect.right && rect.right <= image.width && rect.top >= 0 &&
+         rect.top <= rect.bottom && rect.bottom <= image.height;
+}
 
 int CalcPlaneLayout(Image* image, int32_t width, int32_t height, uint32_t format, int32_t rows[3]) {
   if (!image) return QHDR_ERR_INVALID_PARAM;

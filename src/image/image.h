@@ -12,6 +12,9 @@ using Rect = __tag_rect;
 inline int Width(const Rect& rect) { return rect.right - rect.left; }
 inline int Height(const Rect& rect) { return rect.bottom - rect.top; }
 
+// Whether the rectangle lies in the image; it may be empty.
+bool Contains(const Image& image, const Rect& rect);
+
 // Start of line y of a plane.
 template <typename Sample>
 Sample* Row(const Image& image, int plane, int y) {

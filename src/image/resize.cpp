@@ -1,7 +1,6 @@
 #include "image/resize.h"
 
-#include <cstdlib>
-#include <utility>
+#include "image/line_ring.h"
 
 namespace {
 
@@ -66,9 +65,8 @@ class Resizer {
       : src_(src),
         dstWidth_(dstWidth),
         columns_(reinterpret_cast<Position*>(scratch)),
-        rows_(src.height, dstHeight) {
-    lines_[0] = reinterpret_cast<uint16_t*>(columns_ + dstWidth);
-    lines_[1] = lines_[0] + kChannels * dstWidth;
+        rows_(src.height, dstHeight),
+        lines_(reinterpret_cast<uint16_t*>(columns_ + dstWidth), kChannels * dstWidth) {
     const Positions columns(src.width, dstWidth);
     for (int x = 0; x < dstWidth; ++x) columns_[x] = columns(x);
   }
@@ -78,17 +76,12 @@ class Resizer {
   // Writes row y of the result and returns the source row at or above it.
   int WriteRow(int y, uint8_t* dst) {
     const Position row = rows_(y);
-    // Neighbouring rows often share source rows; each is resampled once.
-    if (lineRows_[1] == row.first) {
-      std::swap(lines_[0], lines_[1]);
-      std::swap(lineRows_[0], lineRows_[1]);
-    }
-    for (int i : {0, 1}) {
-      if (lineRows_[i] == row.first + i) continue;
-      lineRows_[i] = row.first + i;
-      ResampleLineQ8(src_.data + int64_t{lineRows_[i]} * src_.pitch, lines_[i]);
-    }
-    BlendLinesQ8(lines_[0], lines_[1], dst, kChannels * dstWidth_, row.weight);
+    const auto resample = [&](int from, uint16_t* line) {
+      ResampleLineQ8(src_.data + int64_t{from} * src_.pitch, line);
+    };
+    const uint16_t* upper = lines_.Line(row.first, resample);
+    const uint16_t* lower = lines_.Line(row.first + 1, resample);
+    BlendLinesQ8(upper, lower, dst, kChannels * dstWidth_, row.weight);
     return row.first;
   }
 
@@ -116,8 +109,7 @@ class Resizer {
   int dstWidth_;
   Position* columns_;
   Positions rows_;
-  uint16_t* lines_[2];
-  int lineRows_[2] = {-1, -1};
+  LineRing<uint16_t, 2> lines_;
 };
 
 template <int kChannels, typename Positions>
