@@ -1,52 +1,27 @@
 #include "gpu/gpu_resize.h"
 
-#include <algorithm>
-
 #include "gpu/launch.h"
+#include "image/rect_resize.h"
 #include "platform/memory.h"
-
-namespace {
-
-// Cuts the rectangle to the shape of dst; its left top corner stays.
-void TrimToShape(Rect* rect, const Image& dst) {
-  const int width = Width(*rect);
-  const int height = Height(*rect);
-  if (width * dst.height <= height * dst.width) {
-    rect->bottom = rect->top + ((width * dst.height / dst.width) & ~1);
-  } else {
-    rect->right = rect->left + ((height * dst.width / dst.height) & ~7);
-  }
-}
-
-// The source position of each of `count` destination places; the outermost ones
-// meet.
-void FillPositions(int32_t* positions, int count, int start, int length) {
-  for (int i = 0; i < count; ++i) {
-    positions[i] = static_cast<int32_t>(float(start) + float((length - 1) * i) / float(count - 1));
-  }
-}
-
-}  // namespace
 
 int GpuCropResize(OCLHandle* handle, void* mem, Image* src, int32_t srcFd, Image* dst,
                   int32_t dstFd, int32_t rect[4]) {
-  Rect crop = {std::max(rect[0], 0), std::max(rect[1], 0),
-               std::min({rect[2], dst->width, src->width}),
-               std::min({rect[3], dst->height, src->height})};
-  const bool wholeSize = Width(crop) == dst->width && Height(crop) == dst->height;
-  if (!wholeSize) TrimToShape(&crop, *dst);
+  Rect crop = {rect[0], rect[1], rect[2], rect[3]};
+  FitCropRect(*src, *dst, &crop);
   rect[0] = crop.left;
   rect[1] = crop.top;
   rect[2] = crop.right;
   rect[3] = crop.bottom;
-  if (wholeSize) return CopyImageRect(dst, nullptr, src, &crop);
+  if (Width(crop) == dst->width && Height(crop) == dst->height) {
+    return CopyImageRect(dst, nullptr, src, &crop);
+  }
   if (Width(crop) < 1 || Height(crop) < 1) return QHDR_ERR_INVALID_PARAM;
 
   Scratch<int32_t> columns(mem, dst->width);
   Scratch<int32_t> rows(mem, dst->height);
   if (!columns || !rows) return QHDR_ERR_NO_MEMORY;
-  FillPositions(columns.get(), dst->width, crop.left, Width(crop));
-  FillPositions(rows.get(), dst->height, crop.top, Height(crop));
+  FillCropPositions(columns.get(), dst->width, crop.left, Width(crop));
+  FillCropPositions(rows.get(), dst->height, crop.top, Height(crop));
   KernelTable columnTable, rowTable;
   QHDR_TRY(columnTable.Open(handle, columns.get(), dst->width));
   QHDR_TRY(rowTable.Open(handle, rows.get(), dst->height));
