@@ -15,11 +15,15 @@ template <typename T>
 struct LayerData {
   kelp_dims dims;
   std::vector<T> values;
+  uint32_t layout = kelp_planar;
 };
 
 template <typename T>
 constexpr uint32_t DtypeOf() {
-  return std::is_same_v<T, float> ? kelp_f32 : std::is_same_v<T, uint8_t> ? kelp_u8 : kelp_i32;
+  return std::is_same_v<T, float>      ? kelp_f32
+         : std::is_same_v<T, uint8_t>  ? kelp_u8
+         : std::is_same_v<T, uint16_t> ? kelp_u16
+                                       : kelp_i32;
 }
 
 template <typename In, typename Out = In>
@@ -27,8 +31,8 @@ class LayerRun {
  public:
   explicit LayerRun(uint32_t kind) : kind_(kind) {}
 
-  LayerRun& Input(kelp_dims dims, std::vector<In> values) {
-    inputs_.push_back({dims, std::move(values)});
+  LayerRun& Input(kelp_dims dims, std::vector<In> values, uint32_t layout = kelp_planar) {
+    inputs_.push_back({dims, std::move(values), layout});
     return *this;
   }
   // Parameter words from `first` on.
@@ -66,7 +70,8 @@ class LayerRun {
   std::vector<Out> operator()() {
     net_builder net(revision_);
     std::vector<net_builder::tensor> inputs;
-    for (const auto& input : inputs_) inputs.push_back(net.input(input.dims, DtypeOf<In>()));
+    for (const auto& input : inputs_)
+      inputs.push_back(net.input(input.dims, DtypeOf<In>(), input.layout));
     const auto output = net.add(kind_, inputs, 1, constants_, [&](layer_words words) {
       for (const auto& setup : setup_) setup(words);
     })[0];

@@ -109,6 +109,10 @@ net_builder::tensor net_builder::input(kelp_dims dims, uint32_t dtype, uint32_t 
   layer->user.layout = layout;
   set_list(&layer->layer.outputs, {t});
   at(t).dims = dims;
+  // Tensors are planar; only pictures keep the caller's order.
+  at(t).layout = layout == kelp_interleaved    ? uint32_t{kelp_planar}
+                 : layout == kelp_interleaved5 ? uint32_t{kelp_planar5}
+                                               : layout;
   return t;
 }
 

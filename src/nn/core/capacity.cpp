@@ -30,7 +30,9 @@ uint64_t round_up(uint64_t value, uint64_t unit) {
 uint64_t kelp_tensor_bytes(const kelp_tensor& tensor) {
   const kelp_dims& d = tensor.dims;
   if (std::min({d.n, d.c, d.h, d.w, d.d}) < 1) return 0;
-  const uint64_t n = d.n, c = d.c, h = d.h, w = d.w;
+  // The first and third alignments are only set where a device arranges the tensor.
+  const uint64_t n = d.n, c = round_up(d.c, tensor.align[2]), h = d.h;
+  const uint64_t w = round_up(d.w, tensor.align[0]);
   uint64_t elements;
   if ((tensor.layout & ~1u) == kelp_planar5) {
     elements = times(times(times(round_up(w, std::max(tensor.pack, 4u)), h), d.d), c);

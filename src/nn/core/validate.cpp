@@ -10,6 +10,7 @@
 #include "nn/core/driver.h"
 #include "nn/cpu/environment.h"
 #include "nn/cpu/operators.h"
+#include "nn/cpu/selector.h"
 
 namespace {
 
@@ -32,7 +33,8 @@ class validator {
     if (!owners_) return kelp_no_memory;
     const uint32_t header = net_->partial_level ? kelp_partial_header_bytes : sizeof(kelp_net);
     if (take(0, header) != claim::fresh) return kelp_bad_argument;
-    return env() && pools() && tensors() && layers() && producers() && params() ? kelp_ok : kelp_bad_argument;
+    return env() && pools() && tensors() && layers() && producers() && params() ? kelp_ok
+                                                                                : kelp_bad_argument;
   }
 
  private:
@@ -148,6 +150,12 @@ class validator {
         if (!net_->env) continue;
         const auto* op = object<kelp_op_type>(layer->op, kelp_family::op);
         if (!op || is_io != (op->reset != nullptr)) return false;
+        // Operators read their layer's words: those must be of the right kind.
+        const kelp_type_word word = kelp_stored_word(*object_at<kelp_type_word>(net_, layer->op));
+        if (net_->device_key == kelp_device_cpu &&
+            !kelp_cpu_op_serves(word & ~kelp_stored_type, type->kind)) {
+          return false;
+        }
       }
     }
     return true;

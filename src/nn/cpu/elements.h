@@ -1,6 +1,7 @@
 // The element types that operators compute with, and tensors of them.
 #pragma once
 
+#include <cmath>
 #include <type_traits>
 
 #include "nn/cpu/half.h"
@@ -18,6 +19,21 @@ struct f16 {
 template <typename Element>
 inline constexpr bool is_float_element =
     std::is_same_v<Element, float> || std::is_same_v<Element, f16>;
+
+// a * b + c with one rounding to the element type.
+inline float fused(float a, float b, float c) { return __builtin_fmaf(a, b, c); }
+inline f16 fused(f16 a, f16 b, f16 c) {
+  // The product and, but for bits that can't matter, the sum are exact in double
+  // precision. Rounding that to odd keeps the second rounding from erring.
+  const double exact = double{a} * b + c;
+  auto narrow = static_cast<float>(exact);
+  if (narrow != exact && exact == exact) {
+    auto bits = std::bit_cast<uint32_t>(narrow);
+    if (std::abs(double{narrow}) > std::abs(exact)) --bits;
+    narrow = std::bit_cast<float>(bits | 1);
+  }
+  return narrow;
+}
 
 // A tensor's elements by item, channel and row. Rows are dense.
 template <typename Element>

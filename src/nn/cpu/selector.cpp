@@ -133,3 +133,13 @@ uint32_t kelp_cpu_create_op(kelp_device*, kelp_net* net, kelp_ref ref) {
   layer->op = code ? kelp_object_create(net, code) : 0;
   return layer->op ? kelp_ok : kelp_no_memory;
 }
+
+bool kelp_cpu_op_serves(uint32_t op_code, uint32_t kind) {
+  if (kind == kind_output) return op_code == cpu_output_code;
+  if (kind == kind_convolution && op_code == fast_convolution) return true;
+  const auto serves = [&](const choice& row) {
+    return row.kind == kind && (row.float_op == op_code || row.quantised_op == op_code);
+  };
+  return std::any_of(std::begin(choices), std::end(choices), serves) ||
+         std::any_of(std::begin(choices5), std::end(choices5), serves);
+}

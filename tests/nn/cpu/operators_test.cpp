@@ -2,6 +2,7 @@
 #include <numeric>
 
 #include "support/layer_run.h"
+#include "support/loaded_net.h"
 
 namespace {
 
@@ -195,6 +196,134 @@ TEST(Selection, WeighsMarksAndGathers) {
   LayerRun<float, int32_t> cast(70);
   cast.Input({1, 1, 1, 3, 1}, {-2.7f, 3e9f, NAN}).Words(8, {4});
   EXPECT_EQ(cast(), (std::vector<int32_t>{-2, INT32_MAX, 0}));
+}
+
+TEST(Selection, FindsTheFirstLargest) {
+  const Floats x = {1, 3, 3, 2, 0, 9, 9, 9};
+  LayerRun<float> along_rows(104);
+  along_rows.Input({1, 2, 1, 4, 1}, x).Words(8, {3});
+  EXPECT_EQ(along_rows(), (Floats{1, 1}));
+  LayerRun<float, int32_t> along_channels(104);
+  along_channels.Input({1, 2, 1, 4, 1}, x).Words(8, {1});
+  EXPECT_EQ(along_channels(), (std::vector<int32_t>{0, 1, 1, 1}));
+}
+
+TEST(ResizeNearest, RepeatsAndSkips) {
+  const auto resize = [](int mode, int width) {
+    LayerRun<float> run(33);
+    run.Input({1, 1, 2, 4, 1}, Counting(8)).Words(8, {mode}).Words(10, {2, width});
+    Floats row = run();
+    row.resize(width);
+    return row;
+  };
+  EXPECT_EQ(resize(0, 8), (Floats{0, 0, 1, 1, 2, 2, 3, 3}));
+  EXPECT_EQ(resize(0, 2), (Floats{0, 2}));
+  EXPECT_EQ(resize(1, 7), (Floats{0, 1, 1, 2, 2, 3, 3}));
+}
+
+TEST(Normalisation, FollowsItsAxis) {
+  const Floats x = {1, 2, 3, 6}, ones = {1, 1}, none = {0, 0};
+  const kelp_dims dims = {1, 2, 1, 2, 1};
+  LayerRun<float> layer(115), clipped(115), instance(35), length(63), channels(37);
+  layer.Input(dims, x).Words(9, {1, 4}).Constant(Floats{1, 2}).Constant(Floats{0, 5});
+  ExpectNear({-1, -1, 7, 7}, layer(), 1e-6f);
+  clipped.Input(dims, x).Words(9, {1, 4, 2}).Constant(Floats{1, 2}).Constant(Floats{0, 5});
+  EXPECT_EQ(clipped(), (Floats{0, 0, 6, 6}));
+  instance.Input(dims, x);
+  ExpectNear({-1, 1, -1, 1}, instance(), 1e-6f);
+  length.Input(dims, {3, 0, 4, 0});
+  ExpectNear({0.6f, 0, 0.8f, 0}, length(), 1e-6f);
+  channels.Input(dims, x).Float(8, 1).Float(12, 2).Float(13, 0.5f);
+  EXPECT_EQ(channels(), (Floats{0, 2, 1.5f, 3}));
+
+  LayerRun<uint8_t> bytes(35);
+  bytes.Input({1, 1, 1, 2, 1}, {10, 11});
+  bytes.Tensors([](std::vector<kelp_tensor*> inputs, kelp_tensor& output) {
+    inputs[0]->scale = output.scale = 1;
+    output.zero_point = 128;
+  });
+  EXPECT_EQ(bytes(), (Bytes{128, 129}));
+}
+
+TEST(Math, AppliesTheChosenFunction) {
+  const Floats expected[] = {{std::exp(4.0f), std::exp(0.25f)},
+                             {std::log(4.0f), std::log(0.25f)},
+                             {-4, -0.25f},
+                             {2, 0.5f},
+                             {4, 0.25f},
+                             {8, 0.125f},
+                             {0.25f, 4}};
+  for (int function = 0; function < 7; ++function) {
+    LayerRun<float> run(46);
+    run.Input({1, 1, 1, 2, 1}, {4, 0.25f}).Words(8, {function}).Float(9, 1.5f);
+    ExpectNear(expected[function], run(), 1e-5f);
+  }
+}
+
+// Sizes that leave a rest of every block; sums of small integers are exact.
+TEST(Matmul, MultipliesInputsAndConstants) {
+  const int rows = 5, inner = 7, columns = 6;
+  Floats a(2 * rows * inner), b(inner * columns), expected;
+  for (size_t i = 0; i < a.size(); ++i) a[i] = static_cast<float>(static_cast<int>(i * 7 % 11) - 5);
+  for (size_t i = 0; i < b.size(); ++i) b[i] = static_cast<float>(static_cast<int>(i * 5 % 13) - 6);
+  for (int row = 0; row < 2 * rows; ++row) {
+    for (int x = 0; x < columns; ++x) {
+      float sum = 0;
+      for (int k = 0; k < inner; ++k) sum += a[row * inner + k] * b[k * columns + x];
+      expected.push_back(sum);
+    }
+  }
+  LayerRun<float> inputs(102), relu(102), vectors(102);
+  inputs.Input({1, 2, rows, inner, 1}, a).Input({1, 1, inner, columns, 1}, b);
+  EXPECT_EQ(inputs(), expected);
+  // A vector for each item, against a constant matrix.
+  Floats padded = b;
+  padded.resize(44);
+  vectors.Input({2, inner, 1, 1, 1}, Floats(a.begin(), a.begin() + 2 * inner));
+  vectors.Constant(padded, {1, 1, inner, columns, 1}).Words(9, {2, columns});
+  EXPECT_EQ(vectors(), Floats(expected.begin(), expected.begin() + 2 * columns));
+}
+
+TEST(Detection, KeepsTheBestOfOverlappingBoxes) {
+  LayerRun<float> run(51);
+  run.Input({1, 8, 1, 1, 1}, {1, 0, 0, 0, 1, 0, 0, 0});
+  run.Input({1, 4, 1, 1, 1}, {0.1f, 0.9f, 0.2f, 0.8f});
+  const Floats prior = {0.1f, 0.1f, 0.3f, 0.3f}, variance = {0.1f, 0.1f, 0.2f, 0.2f};
+  Floats priors;
+  for (const Floats& values : {prior, prior, variance, variance}) {
+    priors.insert(priors.end(), values.begin(), values.end());
+  }
+  run.Input({1, 2, 8, 1, 1}, priors);
+  run.Words(8, {2}).Float(12, 0.3f).Words(13, {2}).Words(17, {2}).Float(18, 0.5f);
+  ExpectNear({0, 1, 0.9f, 0.12f, 0.1f, 0.32f, 0.3f, 0, 0, 0, 0, 0, 0, 0}, run(), 1e-6f);
+}
+
+// Packed by one layer and unpacked by the next, values come back; integers keep
+// thousandths.
+TEST(Packing, ComesBackUnchanged) {
+  struct Case {
+    int mode;
+    uint32_t dtype, layout, align;
+  };
+  for (const Case& c :
+       {Case{0, kelp_i32, kelp_planar, 4}, Case{2, kelp_f32, kelp_interleaved, 1},
+        Case{3, kelp_f32, kelp_planar, 1}, Case{8, kelp_f32, kelp_interleaved, 1}}) {
+    net_builder net;
+    const auto setup = [&](layer_words words) { words.set(8, {1000, c.mode}); };
+    const auto packed = net.add(66, {net.input({2, 3, 2, 5, 1})}, setup);
+    net.at(packed).dtype = c.dtype;
+    net.at(packed).layout = c.layout;
+    net.at(packed).align[0] = c.align;
+    const auto result = net.add(67, {packed}, setup);
+    net.at(result).dtype = kelp_f32;
+    net.output(result);
+    LoadedNet loaded(net.build());
+    ASSERT_EQ(loaded.status(), kelp_ok);
+    Floats x = Counting(60, -20);
+    const Floats expected = x;
+    if (c.mode == 0) x[0] -= 0.0004f;
+    ExpectNear(expected, loaded.Run({x})[0], 1e-5f);
+  }
 }
 
 }  // namespace

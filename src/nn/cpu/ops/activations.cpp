@@ -115,6 +115,30 @@ uint32_t look_up(const op_call& call) {
   return map<uint8_t, uint8_t>(call, [&](uint8_t q, int) { return table[q]; });
 }
 
+// One function, by the layer's first word.
+uint32_t math(const op_call& call) {
+  const float exponent = call.s.f(9);
+  switch (call.s.w(8).v) {
+    case 0:
+      return map_floats(call, [](float x) { return static_cast<float>(std::exp(double{x})); });
+    case 1:
+      return map_floats(call, [](float x) { return std::log(x); });
+    case 2:
+      return map_floats(call, [](float x) { return -x; });
+    case 3:
+      return map_floats(call, [](float x) { return std::sqrt(x); });
+    case 4:
+      return map_floats(call, [](float x) { return std::fabs(x); });
+    case 5:
+      return map_floats(call,
+                        [=](float x) { return static_cast<float>(std::pow(double{x}, exponent)); });
+    case 6:
+      return map_floats(call, [](float x) { return 1.0f / x; });
+    default:
+      return kelp_unsupported;
+  }
+}
+
 uint32_t sigmoid(const op_call& call) {
   if (is_quantised(call)) return look_up(call);
   return map_floats(call, [](float x) { return 1.0f / (1.0f + std::exp(-x)); });
@@ -153,3 +177,4 @@ const kelp_op_type cpu_sigmoid = {.object_size = 4, .run = run_op<sigmoid>};
 const kelp_op_type cpu_tanh = {.object_size = 36, .run = run_op<tanh_of>};
 const kelp_op_type cpu_kind14 = {.object_size = 36, .run = run_op<copy>};
 const kelp_op_type cpu_dequantize = {.object_size = 36, .run = run_op<dequantize>};
+const kelp_op_type cpu_math = {.object_size = 36, .run = run_op<math>};

@@ -31,9 +31,9 @@ Element blend(Element a, Element b, Element c, Element d, float fx, float fy) {
     return clamp_u8((1024 * int64_t{top} + int64_t{qy} * (bottom - top) + (1 << 19)) >> 20);
   } else if constexpr (std::is_same_v<Element, f16>) {
     const f16 hx = fx, hy = fy;
-    const f16 across = b - a, top = std::fma(hx, across, a), down = c - top;
-    const f16 lower = d - c, inner = std::fma(hx, lower, down);
-    return std::fma(hy, inner, top);
+    const f16 across = b - a, top = fused(hx, across, a), down = c - top;
+    const f16 lower = d - c, inner = fused(hx, lower, down);
+    return fused(hy, inner, top);
   } else {
     const float top = __builtin_fmaf(fx, b - a, a);
     return __builtin_fmaf(fy, __builtin_fmaf(fx, d - c, c - top), top);

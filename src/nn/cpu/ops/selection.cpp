@@ -1,4 +1,5 @@
 // Operators that weight, compare, convert and pick elements.
+#include <cstdio>
 #include <limits>
 
 #include "nn/cpu/activation.h"
@@ -98,6 +99,49 @@ uint32_t kind70(const op_call& call) {
   return kelp_ok;
 }
 
+// The place of the largest element along the channels or the columns, the first of
+// equal ones.
+template <typename Index>
+void find_largest(const tensor_view<float>& in, const tensor_view<Index>& out, bool in_channels) {
+  const int count = in_channels ? in.dims.c : in.dims.w;
+  const int64_t step = in_channels ? in.strides.c : 1;
+  for_each_row(out.dims, [&](int n, int c, int h) {
+    for (int w = 0; w < out.dims.w; ++w) {
+      const float* from = in.row(n, c, h) + w;
+      float largest = std::numeric_limits<float>::lowest();
+      int place = 0;
+      for (int i = 0; i < count; ++i) {
+        if (from[i * step] > largest) {
+          largest = from[i * step];
+          place = i;
+        }
+      }
+      out.row(n, c, h)[w] = static_cast<Index>(place);
+    }
+  });
+}
+
+uint32_t argmax(const op_call& call) {
+  const int axis = call.s.w(8).v;
+  if ((axis != 1 && axis != 3) || call.in.dtype != kelp_f32) return kelp_unsupported;
+  const kelp_dims &d = call.in.dims, &o = call.out.dims;
+  const bool in_channels = axis == 1;
+  if (o.n != d.n || o.h != d.h || o.c != (in_channels ? 1 : d.c) ||
+      o.w != (in_channels ? d.w : 1)) {
+    return kelp_bad_argument;
+  }
+  const tensor_view<float> in(call.in);
+  if (call.out.dtype == kelp_f32) {
+    find_largest(in, tensor_view<float>(call.out), in_channels);
+  } else if (call.out.dtype == kelp_i32) {
+    std::printf("argmax: out:%d in:%d  axis: %d \n", 4, 1, axis);
+    find_largest(in, tensor_view<int32_t>(call.out), in_channels);
+  } else {
+    return kelp_unsupported;
+  }
+  return kelp_ok;
+}
+
 // Picks elements along an axis by an index for each result, or by a list.
 uint32_t gather(const op_call& call) {
   const kelp_tensor* indexes = bound_input(call.net, call.layer, 1);
@@ -140,3 +184,4 @@ const kelp_op_type cpu_kind50 = {.object_size = 36, .run = run_op<kind50>};
 const kelp_op_type cpu_kind60 = {.object_size = 40, .run = run_op<kind60>};
 const kelp_op_type cpu_kind70 = {.object_size = 36, .run = run_op<kind70>};
 const kelp_op_type cpu_kind111 = {.object_size = 40, .run = run_op<gather>};
+const kelp_op_type cpu_argmax = {.object_size = 36, .run = run_op<argmax>};

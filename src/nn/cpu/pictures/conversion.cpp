@@ -1,0 +1,186 @@
+// Whole pictures between luma with chroma and planes of red, green and blue.
+#include <cmath>
+
+#include "nn/cpu/operators.h"
+#include "nn/cpu/pictures/colour.h"
+#include "nn/cpu/pictures/yuv_picture.h"
+
+namespace {
+
+constexpr uint32_t packed_yvu = 23;  // layout of a picture with its planes in one buffer
+
+// Colours as they come, neither rounded nor limited.
+void store_colour(const colour_rows<float>& to, int x, float y, float u, float v) {
+  u -= 128;
+  v -= 128;
+  to.r[x] = y + 1.402f * v;
+  to.g[x] = y - __builtin_fmaf(u, 0.34414f, 0.71414f * v);
+  to.b[x] = y + 1.772f * u;
+}
+
+void store_colour(const colour_rows<uint8_t>& to, int x, uint8_t y, uint8_t u, uint8_t v) {
+  to.set(x, rgb_of(y, u, v));
+}
+
+template <typename Element>
+void convert_to_rgb(const yuv_pictures& pictures, const tensor_view<Element>& out, int32_t order) {
+  for (int n = 0; n < out.dims.n; ++n) {
+    const yuv_picture picture = pictures[n];
+    for (int row = 0; row < out.dims.h; ++row) {
+      const colour_rows<Element> to(out, n, row, order);
+      const uint8_t* luma = picture.luma_row(row);
+      const uint8_t* u = picture.u + picture.chroma_row(row);
+      const uint8_t* v = picture.v + picture.chroma_row(row);
+      for (int x = 0; x < out.dims.w; ++x) {
+        const int64_t chroma = picture.chroma_column(x);
+        store_colour(to, x, luma[x * picture.y_step], u[chroma], v[chroma]);
+      }
+    }
+  }
+}
+
+template <yuv_form form, uint32_t wrong_type>
+uint32_t to_rgb(const op_call& call) {
+  if (call.in.dtype != kelp_u8) return wrong_type;
+  const bool floats = form == yuv_form::y_uv && call.out.dtype == kelp_f32;
+  if (!floats && call.out.dtype != kelp_u8) return kelp_unsupported;
+  yuv_pictures pictures;
+  const kelp_dims& d = call.out.dims;
+  if (form == yuv_form::y_v_u && call.layer.inputs.count == 1 && call.in.layout != packed_yvu) {
+    return kelp_unsupported;
+  }
+  // Pairs may follow their luma rows within one channel: then only the output
+  // tells the height.
+  const int height = form == yuv_form::y_uv ? d.h : 0;
+  if (const uint32_t status = find_pictures(call, form, &pictures, height)) return status;
+  const int32_t order = call.s.w(8).v;
+  if (!is_plane_order(order)) return kelp_unsupported;
+  const yuv_picture& first = pictures.first;
+  if (d.n != call.in.dims.n || d.c != 3 || d.h != first.height || d.w != first.width) {
+    return kelp_bad_argument;
+  }
+  if (floats) {
+    convert_to_rgb(pictures, tensor_view<float>(call.out), order);
+  } else {
+    convert_to_rgb(pictures, tensor_view<uint8_t>(call.out), order);
+  }
+  return kelp_ok;
+}
+
+uint32_t kind78(const op_call& call) {
+  if (call.in.dtype == kelp_f32) return kelp_unsupported;
+  return to_rgb<yuv_form::y_u_v_422, kelp_bad_argument>(call);
+}
+
+struct yuv8 {
+  uint8_t y, u, v;
+};
+
+yuv8 yuv_of(uint8_t r, uint8_t g, uint8_t b) {
+  return {luma_of(r, g, b), u_of(r, g, b), v_of(r, g, b)};
+}
+yuv8 yuv_of(float r, float g, float b) {
+  const auto whole = [](float value) { return saturate_u8(i32::from(value).v); };
+  return {whole(std::fma(b, 0.114f, std::fma(g, 0.587f, r * 0.299f))),
+          whole(std::fma(b, 0.5f, std::fma(g, -0.3313f, std::fma(r, -0.1687f, 128.0f)))),
+          whole(std::fma(b, -0.0813f, std::fma(g, -0.4187f, std::fma(r, 0.5f, 128.0f))))};
+}
+
+// Where the chroma of a written picture goes. Rows of planes are as far apart as
+// luma rows, though half as long.
+struct chroma_target {
+  uint8_t *u, *v;
+  int step;
+  int64_t pitch, odd_row;  // from one pair of rows to the next; to a pair's second row
+};
+
+enum class yuv_target { vu_pairs, u_v_planes, v_u_planes, u_v_422, yuyv };
+
+chroma_target find_chroma(yuv_target target, uint8_t* item, int64_t plane, int64_t pitch,
+                          int width) {
+  uint8_t *const first = item + plane, *const second = first + plane / 2;
+  switch (target) {
+    case yuv_target::vu_pairs:
+      return {first + 1, first, 2, pitch, 0};
+    case yuv_target::u_v_planes:
+      return {first, second, 1, pitch, 0};
+    case yuv_target::v_u_planes:
+      return {second, first, 1, pitch, 0};
+    case yuv_target::u_v_422:
+      return {first, second, 1, pitch, width / 2};
+    case yuv_target::yuyv:
+      break;
+  }
+  return {item + 1, item + 3, 4, 2 * pitch, pitch};
+}
+
+template <typename Element>
+uint32_t write_yuv(const op_call& call, yuv_target target) {
+  const int32_t order = call.s.w(8).v;
+  if (call.out.dtype != kelp_u8 || !is_plane_order(order)) return kelp_unsupported;
+  const tensor_view<Element> in(call.in);
+  const tensor_view<uint8_t> out(call.out);
+  const int width = in.dims.w, height = in.dims.h;
+  const bool in_one_row = target == yuv_target::yuyv;
+  const int y_step = in_one_row ? 2 : 1;
+  if (in.dims.c != 3 || out.dims.n != in.dims.n || out.dims.h != height ||
+      out.dims.w != y_step * width || out.dims.c != (in_one_row ? 1 : 2)) {
+    return kelp_bad_argument;
+  }
+  for (int n = 0; n < in.dims.n; ++n) {
+    uint8_t* item = out.plane(n, 0);
+    const chroma_target chroma = find_chroma(target, item, out.strides.c, out.strides.h, width);
+    for (int row = 0; row < height; ++row) {
+      const colour_rows<Element> from(in, n, row, order);
+      uint8_t* luma = out.row(n, 0, row);
+      const int64_t start = (row >> 1) * chroma.pitch + (row & 1) * chroma.odd_row;
+      for (int x = 0; x < width; ++x) {
+        const yuv8 colour = yuv_of(from.r[x], from.g[x], from.b[x]);
+        luma[x * y_step] = colour.y;
+        // Chroma is the right pixel's; where rows share it, the lower one's stays.
+        if (x & 1) {
+          chroma.u[start + (x >> 1) * chroma.step] = colour.u;
+          chroma.v[start + (x >> 1) * chroma.step] = colour.v;
+        } else if (in_one_row && x == width - 1) {
+          chroma.u[start + (x >> 1) * chroma.step] = colour.u;
+        }
+      }
+    }
+  }
+  return kelp_ok;
+}
+
+uint32_t rgb_to_nv21(const op_call& call) {
+  if (call.out.dims.h & 1) return kelp_unsupported;
+  if (call.in.dtype == kelp_f32) return write_yuv<float>(call, yuv_target::vu_pairs);
+  if (call.in.dtype != kelp_u8) return kelp_bad_argument;
+  return write_yuv<uint8_t>(call, yuv_target::vu_pairs);
+}
+
+template <yuv_target target>
+uint32_t from_rgb(const op_call& call) {
+  const kelp_dims& d = call.out.dims;
+  if (target != yuv_target::yuyv && ((d.h | d.w) & 1)) return kelp_bad_argument;
+  if (call.in.dtype == kelp_f32) return kelp_unsupported;
+  if (call.in.dtype != kelp_u8) return kelp_bad_argument;
+  return write_yuv<uint8_t>(call, target);
+}
+
+}  // namespace
+
+const kelp_op_type cpu_nv21_to_rgb = {.object_size = 36,
+                                      .run = run_op<to_rgb<yuv_form::y_uv, kelp_unsupported>>};
+const kelp_op_type cpu_kind71 = {.object_size = 36,
+                                 .run = run_op<to_rgb<yuv_form::y_v_u, kelp_unsupported>>};
+const kelp_op_type cpu_I420_to_rgb = {.object_size = 36,
+                                      .run = run_op<to_rgb<yuv_form::y_u_v, kelp_bad_argument>>};
+const kelp_op_type cpu_kind78 = {.object_size = 36, .run = run_op<kind78>};
+const kelp_op_type cpu_kind80 = {.object_size = 36,
+                                 .run = run_op<to_rgb<yuv_form::yuyv, kelp_unsupported>>};
+const kelp_op_type cpu_rgb_to_nv21 = {.object_size = 36, .run = run_op<rgb_to_nv21>};
+const kelp_op_type cpu_rgb_to_I420 = {.object_size = 36,
+                                      .run = run_op<from_rgb<yuv_target::u_v_planes>>};
+const kelp_op_type cpu_kind75 = {.object_size = 36,
+                                 .run = run_op<from_rgb<yuv_target::v_u_planes>>};
+const kelp_op_type cpu_kind79 = {.object_size = 36, .run = run_op<from_rgb<yuv_target::u_v_422>>};
+const kelp_op_type cpu_kind81 = {.object_size = 36, .run = run_op<from_rgb<yuv_target::yuyv>>};
