@@ -20,10 +20,10 @@ struct LayerData {
 
 template <typename T>
 constexpr uint32_t DtypeOf() {
-  return std::is_same_v<T, float>      ? kelp_f32
-         : std::is_same_v<T, uint8_t>  ? kelp_u8
-         : std::is_same_v<T, uint16_t> ? kelp_u16
-                                       : kelp_i32;
+  return std::is_same_v<T, float>     ? kelp_f32
+         : std::is_same_v<T, uint8_t> ? kelp_u8
+         : sizeof(T) == 2             ? kelp_u16
+                                      : kelp_i32;
 }
 
 template <typename In, typename Out = In>
@@ -47,9 +47,12 @@ class LayerRun {
     return *this;
   }
   template <typename T>
-  LayerRun& Constant(const std::vector<T>& values, kelp_dims dims = {1, 1, 1, 1, 1}) {
+  LayerRun& Constant(const std::vector<T>& values, kelp_dims dims = {1, 1, 1, 1, 1},
+                     uint32_t layout = 0, int zero_point = 0) {
     net_builder::constant c;
     c.dtype = DtypeOf<T>();
+    c.layout = layout;
+    c.zero_point = zero_point;
     c.dims = dims;
     c.data.resize(values.size() * sizeof(T));
     std::memcpy(c.data.data(), values.data(), c.data.size());
@@ -76,12 +79,14 @@ class LayerRun {
       for (const auto& setup : setup_) setup(words);
     })[0];
     net.at(output).dtype = DtypeOf<Out>();
+    const bool five = inputs_[0].layout == kelp_planar5;
+    if (five) net.at(output).layout = kelp_planar5;
     if (tensors_) {
       std::vector<kelp_tensor*> records;
       for (const auto t : inputs) records.push_back(&net.at(t));
       tensors_(records, net.at(output));
     }
-    net.output(output, DtypeOf<Out>());
+    net.output(output, DtypeOf<Out>(), five ? kelp_planar5 : kelp_planar);
     const model m = net.build();
 
     kelp_net* loaded = nullptr;

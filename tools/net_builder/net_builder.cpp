@@ -128,6 +128,7 @@ std::vector<net_builder::tensor> net_builder::add(
     const tensor t = new_tensor(c.dtype, 0);
     at(t).dims = c.dims;
     at(t).layout = c.layout;
+    at(t).zero_point = c.zero_point;
     at(t).data = static_cast<uint32_t>(blob_.size()) + 8;
     blob_.insert(blob_.end(), c.data.begin(), c.data.end());
     blob_.resize((blob_.size() + 3) / 4 * 4);

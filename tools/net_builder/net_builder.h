@@ -50,6 +50,7 @@ class net_builder {
     uint32_t dtype = kelp_f32;
     kelp_dims dims = {1, 1, 1, 1, 1};
     uint32_t layout = 0;
+    int32_t zero_point = 0;
   };
   static constant floats(const float* values, size_t count, kelp_dims dims, uint32_t layout = 0);
 

@@ -45,7 +45,7 @@ kelp_strides tensor_strides(const kelp_tensor& tensor) {
   const bool padded_planes = element_bytes(tensor.dtype) == 4;
   const int64_t row = padded_planes ? w : round_up(w, tensor.align[3]);
   const int64_t plane = padded_planes ? round_up(h * w, tensor.align[1]) : h * row;
-  return {c * plane, plane, 0, row, 1};
+  return {c * d.d * plane, d.d * plane, plane, row, 1};
 }
 
 kelp_strides user_strides(const kelp_binding& user) {

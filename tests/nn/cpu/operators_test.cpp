@@ -298,6 +298,113 @@ TEST(Detection, KeepsTheBestOfOverlappingBoxes) {
   ExpectNear({0, 1, 0.9f, 0.12f, 0.1f, 0.32f, 0.3f, 0, 0, 0, 0, 0, 0, 0}, run(), 1e-6f);
 }
 
+TEST(Cutting, TakesPiecesAndWindows) {
+  LayerRun<float> crop(69), beyond(69), pad(26), weave(40), unpool(45);
+  crop.Input({1, 1, 3, 4, 1}, Counting(12)).Words(8, {1, 1, 2, 2});
+  EXPECT_EQ(crop(), (Floats{5, 6, 9, 10}));
+  beyond.Input({1, 1, 2, 3, 1}, Counting(6)).Words(8, {2, 1, 2, 3});
+  EXPECT_EQ(beyond(), (Floats{5, 5, 5, 5, 5, 5}));
+
+  const Floats expected[] = {{0.5f, 0.5f, 1, 2, 3, 0.5f, 0.5f},
+                             {3, 2, 1, 2, 3, 2, 1},
+                             {2, 1, 1, 2, 3, 3, 2},
+                             {1, 1, 1, 2, 3, 3, 3}};
+  for (int type = 0; type < 4; ++type) {
+    LayerRun<float> border(26);
+    border.Input({1, 1, 1, 3, 1}, {1, 2, 3}).Words(8, {type}).Words(13, {2, 2}).Float(17, 0.5f);
+    EXPECT_EQ(border(), expected[type]) << type;
+  }
+  pad.Input({1, 1, 1, 3, 1}, {1, 2, 3}).Words(8, {1}).Words(13, {3, 0});
+  EXPECT_EQ(pad(), Floats{});  // more than there is to reflect
+  EXPECT_EQ(pad.status(), kelp_bad_argument);
+
+  weave.Input({1, 2, 1, 1, 1}, {1, 2}).Input({1, 2, 1, 1, 1}, {3, 4});
+  EXPECT_EQ(weave(), (Floats{1, 3, 2, 4}));
+  unpool.Input({1, 1, 1, 6, 1}, {5, 7, 1, 1, 1, 1});
+  unpool.Input({1, 1, 1, 6, 1}, {3, 0, -1, 4, 1e9f, NAN}).Words(12, {2, 2});
+  EXPECT_EQ(unpool(), (Floats{7, 0, 0, 5}));
+
+  net_builder net;
+  const auto pieces = net.add(17, {net.input({1, 3, 1, 2, 1})}, 2, {}, [](layer_words words) {
+    words.set(8, {1});
+    words.set(9, {1});  // where the second piece begins
+    words.set(31, {2});
+  });
+  for (const auto piece : pieces) net.output(piece);
+  LoadedNet loaded(net.build());
+  EXPECT_EQ(loaded.Run({Counting(6)}), (std::vector<Floats>{{0, 1}, {2, 3, 4, 5}}));
+}
+
+TEST(Reduction, SumsAcrossAndOverPlanes) {
+  const Floats x = Counting(16);
+  const auto reduce = [&](int method, std::vector<int32_t> axes) {
+    LayerRun<float> run(36);
+    run.Input({1, 4, 2, 2, 1}, x).Words(8, {method}).Words(9, axes);
+    return run();
+  };
+  EXPECT_EQ(reduce(1, {0, 1, 0, 0, 0}), (Floats{24, 28, 32, 36}));
+  EXPECT_EQ(reduce(0, {0, 1, 0, 0, 0}), (Floats{6, 7, 8, 9}));
+  EXPECT_EQ(reduce(5, {0, 1, 0, 0, 0}), (Floats{12, 13, 14, 15}));
+  EXPECT_EQ(reduce(0, {0, 0, 1, 1, 0}), (Floats{1.5f, 5.5f, 9.5f, 13.5f}));
+  LayerRun<uint8_t> bytes(36);
+  bytes.Input({1, 2, 2, 2, 1}, {1, 1, 2, 2, 0, 0, 0, 1}).Words(9, {0, 0, 1, 1, 0});
+  EXPECT_EQ(bytes(), (Bytes{2, 0}));
+}
+
+TEST(Scaling, AppliesConstants) {
+  const kelp_dims per_channel = {2, 1, 1, 1, 1};
+  LayerRun<float> scale(25), clamp(44);
+  scale.Input({1, 2, 1, 2, 1}, {3, 5, -8, 1}).Words(11, {2});
+  scale.Constant(Floats{2, 0.5f}, per_channel, kelp_bias);
+  scale.Constant(Floats{-1, 1}, per_channel, kelp_bias);
+  EXPECT_EQ(scale(), (Floats{5, 6, 0, 1.5f}));
+  clamp.Input({1, 2, 1, 2, 1}, {-1, 7, -1, 7});
+  clamp.Constant(Floats{6, 3}, per_channel, kelp_bias);
+  clamp.Constant(Floats{0, -2}, per_channel, kelp_bias);
+  EXPECT_EQ(clamp(), (Floats{0, 6, -1, 3}));
+  LayerRun<uint8_t> bytes(25);
+  bytes.Input({1, 2, 1, 1, 1}, {100, 100}).Words(10, {22});
+  bytes.Constant(std::vector<int32_t>{1 << 22, 1 << 21}, per_channel, kelp_bias);
+  bytes.Constant(std::vector<int32_t>{10, 200}, per_channel, kelp_bias);
+  EXPECT_EQ(bytes(), (Bytes{110, 250}));
+}
+
+TEST(PriorBoxes, StandAroundEveryPlace) {
+  LayerRun<float> run(20);
+  run.Input({1, 1, 2, 2, 1}, Counting(4)).Input({1, 3, 300, 300, 1}, Floats(270000));
+  for (int i = 0; i < 4; ++i) run.Float(12 + i, 0.1f * static_cast<float>(i + 1));
+  run.Float(17, 60).Words(47, {1}).Float(48, 111).Words(78, {1}).Float(79, 2).Words(109, {1});
+  run.Words(111, {3});
+  Floats result = run();
+  ASSERT_EQ(result.size(), 96u);
+  EXPECT_NEAR(result[49], 0.2f, 1e-6f);  // a variance
+  result.resize(12);
+  const float between = std::sqrt(6660.0f) / 600, wide = 0.1f * std::sqrt(2.0f);
+  ExpectNear({0.15f, 0.15f, 0.35f, 0.35f, 0.25f - between, 0.25f - between, 0.25f + between,
+              0.25f + between, 0.25f - wide, 0.25f - wide / 2, 0.25f + wide, 0.25f + wide / 2},
+             result, 1e-5f);
+}
+
+TEST(MatrixInverse, ChangesRowsWhereItMust) {
+  LayerRun<float> run(130);
+  run.Input({1, 3, 2, 2, 1}, {4, 3, 6, 3, 0, 1, 1, 0, 1, 0, 0, 1});
+  ExpectNear({-0.5f, 0.5f, 1, -2 / 3.0f, 0, 1, 1, 0, 1, 0, 0, 1}, run(), 1e-6f);
+  const Floats cycle = {0, 2, 0, 0, 0, 4, 8, 0, 0};
+  LayerRun<float> third(130);
+  third.Input({1, 1, 3, 3, 1}, cycle);
+  EXPECT_EQ(third(), (Floats{0, 0, 0.125f, 0.5f, 0, 0, 0, 0.25f, 0}));
+}
+
+TEST(Selection, KeepsSharesAndPeaks) {
+  LayerRun<float> shares(55), peaks(59), gate(116);
+  shares.Input({1, 3, 1, 1, 1}, {2, 1, 0.5f}).Float(10, 0.4f);
+  ExpectNear({2 / 3.0f, 1 / 3.0f, 0}, shares(), 1e-6f);
+  peaks.Input({1, 1, 1, 4, 1}, {1, 3, 2, 5}).Input({1, 1, 1, 4, 1}, {3, 3, 5, 5});
+  EXPECT_EQ(peaks(), (Floats{0, 3, 0, 5}));
+  gate.Input({1, 1, 1, 4, 1}, {-3, 0, 1, 3}).Float(8, 0.2f).Float(9, 0.5f);
+  ExpectNear({0, 0.5f, 0.7f, 1}, gate(), 1e-6f);
+}
+
 // Packed by one layer and unpacked by the next, values come back; integers keep
 // thousandths.
 TEST(Packing, ComesBackUnchanged) {

@@ -15,9 +15,11 @@ uint32_t map(const op_call& call, Rule&& rule) {
   const tensor_view<From> in(call.in);
   const tensor_view<To> out(call.out);
   for_each_row(in.dims, [&](int n, int c, int h) {
-    const From* from = in.row(n, c, h);
-    To* to = out.row(n, c, h);
-    for (int x = 0; x < in.dims.w; ++x) to[x] = rule(from[x], c);
+    for (int d = 0; d < in.dims.d; ++d) {
+      const From* from = in.row(n, c, h) + d * in.strides.d;
+      To* to = out.row(n, c, h) + d * out.strides.d;
+      for (int x = 0; x < in.dims.w; ++x) to[x] = rule(from[x], c);
+    }
   });
   return kelp_ok;
 }
@@ -115,6 +117,18 @@ uint32_t look_up(const op_call& call) {
   return map<uint8_t, uint8_t>(call, [&](uint8_t q, int) { return table[q]; });
 }
 
+uint32_t hard_sigmoid(const op_call& call) {
+  if (call.in.dtype != call.out.dtype) return kelp_bad_argument;
+  const float slope = call.s.f(8), offset = call.s.f(9);
+  if (call.in.dtype == kelp_f16) {
+    return map<f16, f16>(call, [a = f16(slope), b = f16(offset)](f16 x, int) -> f16 {
+      return std::clamp<float>(fused(a, x, b), 0, 1);
+    });
+  }
+  return map_floats(
+      call, [=](float x) { return std::clamp(__builtin_fmaf(x, slope, offset), 0.0f, 1.0f); });
+}
+
 // One function, by the layer's first word.
 uint32_t math(const op_call& call) {
   const float exponent = call.s.f(9);
@@ -178,3 +192,4 @@ const kelp_op_type cpu_tanh = {.object_size = 36, .run = run_op<tanh_of>};
 const kelp_op_type cpu_kind14 = {.object_size = 36, .run = run_op<copy>};
 const kelp_op_type cpu_dequantize = {.object_size = 36, .run = run_op<dequantize>};
 const kelp_op_type cpu_math = {.object_size = 36, .run = run_op<math>};
+const kelp_op_type cpu_kind116 = {.object_size = 36, .run = run_op<hard_sigmoid>};

@@ -1,7 +1,7 @@
 // Combines tensors element by element; extents of 1 are repeated.
-#include "nn/core/shape.h"
 #include "nn/cpu/activation.h"
 #include "nn/cpu/operators.h"
+#include "nn/cpu/ops/call.h"
 
 namespace {
 
@@ -25,15 +25,6 @@ struct operand {
 
   tensor_view<Element> view;
 };
-
-template <typename Function>
-void for_each_row(const kelp_dims& d, Function&& row) {
-  for (int n = 0; n < d.n; ++n) {
-    for (int c = 0; c < d.c; ++c) {
-      for (int h = 0; h < d.h; ++h) row(n, c, h);
-    }
-  }
-}
 
 // out[i] = combine(out[i], in[i * step])
 template <typename Element, typename Combine>

@@ -1,5 +1,6 @@
 // Operators that bring values to a common mean or size.
 #include <cmath>
+#include <limits>
 
 #include "nn/cpu/activation.h"
 #include "nn/cpu/lanes.h"
@@ -301,8 +302,47 @@ uint32_t kind63(const op_call& call) {
                         [&](auto element) { return divide_by_length<decltype(element)>(call); });
 }
 
+// Shares of the channels at each place: relative to the largest, without the small
+// ones, then relative to the sum of the rest.
+uint32_t kind55(const op_call& call) {
+  if (call.in.dtype != kelp_f32) return kelp_unsupported;
+  if (call.out.dtype != kelp_f32 || !same_dims(call.in.dims, call.out.dims)) {
+    return kelp_bad_argument;
+  }
+  const tensor_view<float> in(call.in), out(call.out);
+  const float epsilon = call.s.f(9), threshold = call.s.f(10);
+  const int width = in.dims.w;
+  const Scratch<float> largest(nullptr, width), sums(nullptr, width);
+  if (!largest || !sums) return kelp_no_memory;
+  for (int n = 0; n < in.dims.n; ++n) {
+    for (int h = 0; h < in.dims.h; ++h) {
+      std::fill_n(largest.get(), width, std::numeric_limits<float>::lowest());
+      std::fill_n(sums.get(), width, 0.0f);
+      for (int c = 0; c < in.dims.c; ++c) {
+        const float* x = in.row(n, c, h);
+        for (int i = 0; i < width; ++i) largest[i] = std::max(largest[i], x[i]);
+      }
+      for (int c = 0; c < in.dims.c; ++c) {
+        const float* x = in.row(n, c, h);
+        float* y = out.row(n, c, h);
+        for (int i = 0; i < width; ++i) {
+          const float share = x[i] / (largest[i] + epsilon);
+          y[i] = share > threshold ? share : 0;
+          sums[i] += y[i];
+        }
+      }
+      for (int c = 0; c < in.dims.c; ++c) {
+        float* y = out.row(n, c, h);
+        for (int i = 0; i < width; ++i) y[i] /= sums[i] + epsilon;
+      }
+    }
+  }
+  return kelp_ok;
+}
+
 }  // namespace
 
+const kelp_op_type cpu_kind55 = {.object_size = 44, .run = run_op<kind55>};
 const kelp_op_type cpu_layernorm = {.object_size = 40, .run = run_op<layernorm>};
 const kelp_op_type cpu_instancenorm = {.object_size = 44, .run = run_op<instancenorm>};
 const kelp_op_type cpu_normalize = {.object_size = 36, .run = run_op<normalize>};

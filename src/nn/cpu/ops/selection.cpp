@@ -86,6 +86,32 @@ uint32_t kind60(const op_call& call) {
   return kelp_unsupported;
 }
 
+// Keeps what is equal in both tensors: with its own maxima as the second, a map's
+// peaks.
+uint32_t kind59(const op_call& call) {
+  const kelp_tensor* second = bound_input(call.net, call.layer, 1);
+  if (!second) return kelp_not_ready;
+  if (call.out.dtype != kelp_f32) return kelp_unsupported;
+  if (call.in.dtype != kelp_f32 || second->dtype != kelp_f32 ||
+      !same_dims(call.in.dims, call.out.dims) || !same_dims(second->dims, call.out.dims)) {
+    return kelp_bad_argument;
+  }
+  const tensor_view<float> a(call.in), b(*second), out(call.out);
+  for_each_row(out.dims, [&](int n, int c, int h) {
+    for (int x = 0; x < out.dims.w; ++x) {
+      const float value = a.row(n, c, h)[x];
+      out.row(n, c, h)[x] = value == b.row(n, c, h)[x] ? value : 0;
+    }
+  });
+  return kelp_ok;
+}
+
+// A layer for other devices: here only its mode is tested.
+uint32_t kind64(kelp_net* net, kelp_ref, kelp_ref layer) {
+  const i32 mode = shape_rule_context(net, layer).w(8);
+  return mode == 2 || mode < 0 || mode > 7 ? kelp_bad_argument : kelp_ok;
+}
+
 uint32_t kind70(const op_call& call) {
   if (call.s.w(8) != 4 || call.in.dtype != kelp_f32 || call.out.dtype != kelp_i32 ||
       !same_dims(call.in.dims, call.out.dims)) {
@@ -185,3 +211,5 @@ const kelp_op_type cpu_kind60 = {.object_size = 40, .run = run_op<kind60>};
 const kelp_op_type cpu_kind70 = {.object_size = 36, .run = run_op<kind70>};
 const kelp_op_type cpu_kind111 = {.object_size = 40, .run = run_op<gather>};
 const kelp_op_type cpu_argmax = {.object_size = 36, .run = run_op<argmax>};
+const kelp_op_type cpu_kind59 = {.object_size = 36, .run = run_op<kind59>};
+const kelp_op_type cpu_kind64 = {.object_size = 40, .run = kind64};

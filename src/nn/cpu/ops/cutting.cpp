@@ -1,0 +1,224 @@
+// Operators that cut tensors, put borders around them or weave them together.
+#include "nn/cpu/border.h"
+#include "nn/cpu/operators.h"
+#include "nn/cpu/ops/movement.h"
+
+namespace {
+
+// Consecutive pieces along an axis, one for each output.
+uint32_t slice(const op_call& call) {
+  const uint32_t dtype = call.in.dtype;
+  if (dtype != kelp_f32 && dtype != kelp_f16 && dtype != kelp_u8) return kelp_unsupported;
+  const int axis = call.s.w(8).v;  // 1 is C, 2 is H, 3 is W
+  if (axis < 1 || axis > 3) return kelp_bad_argument;
+  const int slot = axis == 1 ? 1 : axis + 1;  // of the logical axes, which have D before H
+  const axis_extents whole = logical_extents(call.in.dims);
+  const axis_strides from = logical_strides(call.in);
+  int64_t offset = 0;
+  for (uint32_t i = 0; i < call.layer.outputs.count; ++i) {
+    const kelp_tensor* out = bound_output(call.net, call.layer, i);
+    if (!out) return kelp_not_ready;
+    axis_extents piece = logical_extents(out->dims), expected = whole;
+    expected[slot] = piece[slot];
+    if (out->dtype != dtype || piece != expected || offset + piece[slot] > whole[slot]) {
+      return kelp_bad_argument;
+    }
+    static_cast<void>(for_element_size(dtype, [&](auto element) -> uint32_t {
+      using Element = decltype(element);
+      move_elements(reinterpret_cast<const Element*>(call.in.ptr) + offset * from[slot], from,
+                    reinterpret_cast<Element*>(out->ptr), logical_strides(*out), piece);
+      return kelp_ok;
+    }));
+    offset += piece[slot];
+  }
+  return kelp_ok;
+}
+
+// A window of a plane. Where it leaves the plane, the last column and row go on.
+template <typename Element>
+void cut_window(const Element* in, int64_t in_pitch, int in_h, int in_w, int top, int left,
+                Element* out, int64_t out_pitch, int out_h, int out_w) {
+  const int inside = std::clamp(in_w - left, 0, out_w);
+  for (int y = 0; y < out_h; ++y) {
+    const Element* from = in + std::min(top + y, in_h - 1) * in_pitch;
+    Element* to = out + y * out_pitch;
+    std::copy_n(from + std::min(left, in_w), inside, to);
+    std::fill(to + inside, to + out_w, from[in_w - 1]);
+  }
+}
+
+template <typename Element>
+uint32_t crop_planes(const op_call& call, int top, int left) {
+  const tensor_view<Element> in(call.in), out(call.out);
+  for (int n = 0; n < out.dims.n; ++n) {
+    for (int c = 0; c < out.dims.c; ++c) {
+      cut_window(in.plane(n, c), in.strides.h, in.dims.h, in.dims.w, top, left, out.plane(n, c),
+                 out.strides.h, out.dims.h, out.dims.w);
+    }
+  }
+  return kelp_ok;
+}
+
+struct chroma_pair {
+  uint8_t first, second;
+};
+
+// A picture with its chroma pairs behind its luma.
+uint32_t crop_picture(const op_call& call, int top, int left) {
+  const tensor_view<uint8_t> in(call.in), out(call.out);
+  const kelp_dims &from = in.dims, &to = out.dims;
+  if (((call.s.w(10).v | call.s.w(11).v) & 1) || from.c < 2 || from.h < 2 || from.w < 2) {
+    return kelp_bad_argument;
+  }
+  for (int n = 0; n < to.n; ++n) {
+    cut_window(in.plane(n, 0), in.strides.h, from.h, from.w, top, left, out.plane(n, 0),
+               out.strides.h, to.h, to.w);
+    cut_window(reinterpret_cast<const chroma_pair*>(in.plane(n, 1)), in.strides.h / 2, from.h / 2,
+               from.w / 2, top / 2, left / 2, reinterpret_cast<chroma_pair*>(out.plane(n, 1)),
+               out.strides.h / 2, to.h / 2, to.w / 2);
+  }
+  return kelp_ok;
+}
+
+uint32_t crop(const op_call& call) {
+  constexpr uint32_t packed_vu = 16, packed_uv = 17;
+  const uint32_t layout = call.in.layout;
+  if (call.in.dtype != kelp_f32 && call.in.dtype != kelp_u8) return kelp_unsupported;
+  if (call.in.dtype != call.out.dtype || call.in.dims.n != call.out.dims.n ||
+      call.in.dims.c != call.out.dims.c) {
+    return kelp_bad_argument;
+  }
+  const int left = std::clamp(call.s.w(8).v, 0, call.in.dims.w);
+  const int top = std::clamp(call.s.w(9).v, 0, call.in.dims.h);
+  if (layout == kelp_planar) {
+    return call.in.dtype == kelp_f32 ? crop_planes<float>(call, top, left)
+                                     : crop_planes<uint8_t>(call, top, left);
+  }
+  if ((layout != packed_vu && layout != packed_uv) || call.in.dtype != kelp_u8) {
+    return kelp_bad_argument;
+  }
+  return crop_picture(call, top, left);
+}
+
+template <typename Element>
+void put_border(const op_call& call, border kind, Element constant) {
+  const kelp_dims &from = call.in.dims, &to = call.out.dims;
+  const kelp_strides in = tensor_strides(call.in), out = tensor_strides(call.out);
+  const auto* source = reinterpret_cast<const Element*>(call.in.ptr);
+  auto* target = reinterpret_cast<Element*>(call.out.ptr);
+  const int front = call.s.w(18).v, top = call.s.w(11).v, left = call.s.w(13).v;
+  for_each_row(to, [&](int n, int c, int h) {
+    const int y = border_place(kind, h - top, from.h);
+    for (int d = 0; d < to.d; ++d) {
+      const int z = border_place(kind, d - front, from.d);
+      const Element* row = source + n * in.n + c * in.c + z * in.d + y * in.h;
+      Element* result = target + n * out.n + c * out.c + d * out.d + h * out.h;
+      for (int w = 0; w < to.w; ++w) {
+        const int x = border_place(kind, w - left, from.w);
+        result[w] = x < 0 || y < 0 || z < 0 ? constant : row[x];
+      }
+    }
+  });
+}
+
+uint32_t pad(const op_call& call) {
+  constexpr border kinds[] = {border::constant, border::reflect, border::symmetric,
+                              border::replicate};
+  const auto word = [&](int i) { return call.s.w(i).v; };
+  const kelp_dims &from = call.in.dims, &to = call.out.dims;
+  const uint32_t type = static_cast<uint32_t>(word(8));
+  const border kind = type < 4 ? kinds[type] : border::constant;
+  if (call.in.dtype != call.out.dtype || from.n != to.n || from.c != to.c ||
+      (call.in.dtype != kelp_f32 && call.in.dtype != kelp_f16)) {
+    return kelp_bad_argument;
+  }
+  const auto fits = [&](int before, int extent, int total) {
+    return before >= 0 && before <= total &&
+           border_fits(kind, std::max(before, total - before - extent), extent);
+  };
+  if (!fits(word(18), from.d, to.d) || !fits(word(11), from.h, to.h) ||
+      !fits(word(13), from.w, to.w)) {
+    return kelp_bad_argument;
+  }
+  const float constant = type == 0 ? call.s.f(17) : 0.0f;
+  if (call.in.dtype == kelp_f32) {
+    put_border<float>(call, kind, constant);
+  } else {
+    put_border<f16>(call, kind, constant);
+  }
+  return kelp_ok;
+}
+
+// Channels of two tensors by turns.
+template <typename Element>
+uint32_t weave(const op_call& call, const kelp_tensor* second) {
+  const tensor_view<Element> out(call.out);
+  const int shift = call.s.w(19).v;
+  if (shift < 0 || shift > 63) return kelp_bad_argument;
+  for (int k = 0; k < 2; ++k) {
+    const tensor_view<Element> in(k == 0 ? call.in : *second);
+    const int64_t multiplier = call.s.w(9 + k).v;
+    for_each_row(in.dims, [&](int n, int c, int h) {
+      const Element* from = in.row(n, c, h);
+      Element* to = out.row(n, 2 * c + k, h);
+      if constexpr (std::is_same_v<Element, uint8_t>) {
+        for (int x = 0; x < in.dims.w; ++x) {
+          const int64_t scaled = (from[x] - in.zero_point) * multiplier;
+          to[x] = clamp_u8(round_shift(scaled, shift) + out.zero_point);
+        }
+      } else {
+        std::copy_n(from, in.dims.w, to);
+      }
+    });
+  }
+  return kelp_ok;
+}
+
+uint32_t kind40(const op_call& call) {
+  const uint32_t dtype = call.in.dtype;
+  if (call.s.w(8) != 1 || call.layer.inputs.count != 2 || (dtype != kelp_f32 && dtype != kelp_u8)) {
+    return kelp_unsupported;
+  }
+  const kelp_tensor* second = bound_input(call.net, call.layer, 1);
+  if (!second) return kelp_not_ready;
+  kelp_dims woven = call.in.dims;
+  woven.c *= 2;
+  if (!same_dims(call.in.dims, second->dims) || !same_dims(call.out.dims, woven) ||
+      second->dtype != dtype || call.out.dtype != dtype) {
+    return kelp_bad_argument;
+  }
+  return dtype == kelp_f32 ? weave<float>(call, second) : weave<uint8_t>(call, second);
+}
+
+// Puts every value where a second input says that it came from, the rest is 0.
+uint32_t kind45(const op_call& call) {
+  const kelp_tensor* second = bound_input(call.net, call.layer, 1);
+  if (!second) return kelp_not_ready;
+  const kelp_dims &from = call.in.dims, &to = call.out.dims;
+  if (!same_dims(from, second->dims) || call.in.dtype != kelp_f32 || second->dtype != kelp_f32 ||
+      call.out.dtype != kelp_f32 || from.n > to.n || from.c > to.c) {
+    return kelp_bad_argument;
+  }
+  const tensor_view<float> in(call.in), places(*second), out(call.out);
+  const int64_t plane = int64_t{to.h} * to.w;
+  for (int n = 0; n < to.n; ++n) {
+    for (int c = 0; c < to.c; ++c) std::fill_n(out.plane(n, c), plane, 0.0f);
+  }
+  for_each_row(from, [&](int n, int c, int h) {
+    for (int x = 0; x < from.w; ++x) {
+      const float place = places.row(n, c, h)[x];
+      if (place > -1 && place < static_cast<float>(plane)) {
+        out.plane(n, c)[static_cast<int64_t>(place)] = in.row(n, c, h)[x];
+      }
+    }
+  });
+  return kelp_ok;
+}
+
+}  // namespace
+
+const kelp_op_type cpu_slice = {.object_size = 4, .run = run_op<slice>};
+const kelp_op_type cpu_crop = {.object_size = 36, .run = run_op<crop>};
+const kelp_op_type cpu_pad = {.object_size = 36, .run = run_op<pad>};
+const kelp_op_type cpu_kind40 = {.object_size = 36, .run = run_op<kind40>};
+const kelp_op_type cpu_kind45 = {.object_size = 36, .run = run_op<kind45>};

@@ -1,0 +1,313 @@
+// Convolves five-dimensional tensors. Weights come in four arrangements, one of them
+// already transformed for windows of 3 x 3 x 3.
+#include <type_traits>
+
+#include "nn/cpu/activation.h"
+#include "nn/cpu/border.h"
+#include "nn/cpu/operators.h"
+#include "nn/cpu/ops/call.h"
+#include "nn/cpu/volume/winograd3d.h"
+#include "platform/memory.h"
+
+namespace {
+
+enum weight_order : uint32_t {
+  by_output_channel = 20,
+  by_group_in_fours = 32,  // four output channels side by side; the only one with groups
+  transformed = 44,
+  in_fours = 45,
+};
+
+struct volume_axis {
+  int kernel, stride, dilation, before, after;
+  bool is(int k, int s) const { return kernel == k && stride == s && dilation == 1; }
+};
+
+struct conv3d_layer {
+  explicit conv3d_layer(const shape_rule_context& s) {
+    const auto word = [&](int i) { return s.w(i).v; };
+    constexpr border borders[] = {border::constant, border::replicate, border::reflect,
+                                  border::symmetric};
+    const auto type = static_cast<uint32_t>(word(11));
+    known_border = type < 4;
+    if (known_border) outside = borders[type];
+    group = word(12);
+    d = {word(14), word(17), word(20), word(25), word(28)};
+    h = {word(15), word(18), word(21), word(23), word(26)};
+    w = {word(16), word(19), word(22), word(24), word(27)};
+    has_bias = word(29) != 0;
+    activation = static_cast<uint32_t>(word(39));
+    multiplier = word(34);
+    shift = s.byte(143).v;
+  }
+
+  bool known_border;
+  border outside = border::constant;
+  int group;
+  volume_axis d, h, w;
+  bool has_bias;
+  uint32_t activation;
+  int32_t multiplier;  // of quantised results, with the shift that follows it
+  int shift;
+};
+
+// A border all around was added to it.
+template <typename Element>
+struct volume {
+  const Element* row(int c, int d, int h) const {
+    return data.get() + ((int64_t{c} * depth + d) * height + h) * width;
+  }
+  Scratch<Element> data;
+  int depth, height, width;
+};
+
+template <typename Element>
+class convolution3d {
+ public:
+  static constexpr bool quantised = std::is_same_v<Element, uint8_t>;
+  // Integer sums may wrap.
+  using sum_type = std::conditional_t<quantised, uint32_t, float>;
+  using bias_type = std::conditional_t<quantised, int32_t, float>;
+  using transformed_type = std::conditional_t<quantised, int16_t, float>;
+
+  convolution3d(const op_call& call, const conv3d_layer& layer)
+      : call_(call),
+        layer_(layer),
+        in_channels_(call.in.dims.c),
+        out_channels_(call.out.dims.c),
+        taps_(int64_t{layer.d.kernel} * layer.h.kernel * layer.w.kernel),
+        order_(tensor_at(call.net, call.layer.consts, 0)->layout) {}
+
+  uint32_t run() {
+    if (const uint32_t status = find_constants()) return status;
+    const kelp_dims& o = call_.out.dims;
+    if (!sums_.Allocate(nullptr, int64_t{o.h} * o.w)) return kelp_no_memory;
+    for (int n = 0; n < o.n; ++n) {
+      if (!add_border(n)) return kelp_no_memory;
+      if (order_ == transformed) {
+        if (!run_transformed(n)) return kelp_no_memory;
+      } else {
+        for (int c = 0; c < out_channels_; ++c) {
+          for (int d = 0; d < o.d; ++d) run_plane(n, c, d);
+        }
+      }
+    }
+    return kelp_ok;
+  }
+
+ private:
+  uint32_t find_constants() {
+    const kelp_tensor& tensor = *tensor_at(call_.net, call_.layer.consts, 0);
+    weight_zero_ = static_cast<uint8_t>(tensor.zero_point);
+    const int64_t in = in_channels_ / layer_.group, out = out_channels_ / layer_.group;
+    const int64_t fours = (out + 3) / 4 * 4;
+    depthwise_ = order_ == by_group_in_fours && in == 1 && out == 1;
+    const int64_t count = order_ == by_output_channel ? out * in * taps_
+                          : depthwise_                ? (int64_t{out_channels_} + 3) / 4 * 4 * taps_
+                                                      : layer_.group * fours * in * taps_;
+    if (order_ == transformed) {
+      transformed_ = constant_values<transformed_type>(call_.net, call_.layer, 0, 64 * fours * in);
+    } else {
+      weights_ = constant_values<Element>(call_.net, call_.layer, 0, count);
+    }
+    if (layer_.has_bias) {
+      bias_ = constant_values<bias_type>(call_.net, call_.layer, 1, out_channels_);
+    }
+    if (!quantised && layer_.activation == activation_prelu) {
+      slopes_ = constant_values<float>(call_.net, call_.layer, call_.layer.consts.count - 1,
+                                       out_channels_);
+      if (!slopes_) return kelp_bad_argument;
+    }
+    const bool found = (weights_ || transformed_) && (bias_ || !layer_.has_bias);
+    return found ? kelp_ok : kelp_bad_argument;
+  }
+
+  // Place of a weight, by output channel, input channel within the group, and tap.
+  int64_t weight_place(int out, int in, int64_t tap) const {
+    const int64_t inputs = in_channels_ / layer_.group, outputs = out_channels_ / layer_.group;
+    if (order_ == by_output_channel) return (out * inputs + in) * taps_ + tap;
+    if (depthwise_) return (out / 4 * taps_ + tap) * 4 + out % 4;
+    const int64_t group = out / outputs, place = out % outputs;
+    const int64_t four = group * ((outputs + 3) / 4) + place / 4;
+    return ((four * inputs + in) * taps_ + tap) * 4 + place % 4;
+  }
+
+  bool add_border(int n) {
+    const kelp_dims& d = call_.in.dims;
+    padded_.depth = d.d + layer_.d.before + layer_.d.after;
+    padded_.height = d.h + layer_.h.before + layer_.h.after;
+    padded_.width = d.w + layer_.w.before + layer_.w.after;
+    const int64_t rows = int64_t{d.c} * padded_.depth * padded_.height;
+    if (!padded_.data && !padded_.data.Allocate(nullptr, rows * padded_.width)) return false;
+    const kelp_strides s = tensor_strides(call_.in);
+    const auto* item = reinterpret_cast<const Element*>(call_.in.ptr) + n * s.n;
+    Element constant;
+    if constexpr (quantised) {
+      constant = static_cast<uint8_t>(call_.s.w(10).v);
+    } else {
+      constant = call_.s.f(10);
+    }
+    Element* to = padded_.data.get();
+    for (int64_t row = 0; row < rows; ++row, to += padded_.width) {
+      const int y = static_cast<int>(row % padded_.height);
+      const int z = static_cast<int>(row / padded_.height % padded_.depth);
+      const int h = border_place(layer_.outside, y - layer_.h.before, d.h);
+      const int plane = border_place(layer_.outside, z - layer_.d.before, d.d);
+      if (h < 0 || plane < 0) {
+        std::fill_n(to, padded_.width, constant);
+        continue;
+      }
+      const Element* from =
+          item + row / padded_.height / padded_.depth * s.c + plane * s.d + h * s.h;
+      for (int x = 0; x < layer_.w.before; ++x) {
+        const int w = border_place(layer_.outside, x - layer_.w.before, d.w);
+        to[x] = w < 0 ? constant : from[w];
+      }
+      std::copy_n(from, d.w, to + layer_.w.before);
+      for (int x = layer_.w.before + d.w; x < padded_.width; ++x) {
+        const int w = border_place(layer_.outside, x - layer_.w.before, d.w);
+        to[x] = w < 0 ? constant : from[w];
+      }
+    }
+    return true;
+  }
+
+  sum_type bias(int c) const { return bias_ ? static_cast<sum_type>(bias_[c]) : 0; }
+
+  // One plane of an output channel: each weight serves the whole plane in turn.
+  void run_plane(int n, int c, int d) {
+    const kelp_dims& o = call_.out.dims;
+    const int inputs = in_channels_ / layer_.group;
+    const int first = c / (out_channels_ / layer_.group) * inputs;
+    std::fill_n(sums_.get(), int64_t{o.h} * o.w, bias(c));
+    for (int i = 0; i < inputs; ++i) {
+      for (int64_t tap = 0; tap < taps_; ++tap) {
+        const int kw = static_cast<int>(tap % layer_.w.kernel);
+        const int kh = static_cast<int>(tap / layer_.w.kernel % layer_.h.kernel);
+        const int kd = static_cast<int>(tap / layer_.w.kernel / layer_.h.kernel);
+        const Element weight = weights_[weight_place(c, i, tap)];
+        for (int h = 0; h < o.h; ++h) {
+          const Element* from = padded_.row(first + i, d * layer_.d.stride + kd * layer_.d.dilation,
+                                            h * layer_.h.stride + kh * layer_.h.dilation) +
+                                kw * layer_.w.dilation;
+          add_row(from, weight, sums_.get() + int64_t{h} * o.w, o.w);
+        }
+      }
+    }
+    for (int h = 0; h < o.h; ++h) store(n, c, d, h, 0, sums_.get() + int64_t{h} * o.w, o.w);
+  }
+
+  void add_row(const Element* __restrict from, Element weight, sum_type* __restrict sums,
+               int count) const {
+    const int stride = layer_.w.stride;
+    if constexpr (quantised) {
+      const int32_t factor = weight - weight_zero_;
+      for (int x = 0; x < count; ++x) sums[x] += static_cast<uint32_t>(from[x * stride] * factor);
+    } else if (stride == 1) {
+      for (int x = 0; x < count; ++x) sums[x] = __builtin_fmaf(from[x], weight, sums[x]);
+    } else {
+      for (int x = 0; x < count; ++x) sums[x] = __builtin_fmaf(from[x * stride], weight, sums[x]);
+    }
+  }
+
+  void store(int n, int c, int d, int h, int w, const sum_type* sums, int count) const {
+    const kelp_strides s = tensor_strides(call_.out);
+    Element* to =
+        reinterpret_cast<Element*>(call_.out.ptr) + n * s.n + c * s.c + d * s.d + h * s.h + w;
+    if constexpr (quantised) {
+      const auto zero = static_cast<uint8_t>(call_.out.zero_point);
+      for (int x = 0; x < count; ++x) {
+        const int64_t product = int64_t{static_cast<int32_t>(sums[x])} * layer_.multiplier;
+        to[x] = clamp_u8(round_shift(product, layer_.shift) + zero);
+      }
+    } else {
+      std::copy_n(sums, count, to);
+      apply_activation(to, count, layer_.activation, slopes_ ? slopes_[c] : 0);
+    }
+  }
+
+  bool run_transformed(int n) {
+    const auto load = [&](int c, int d, int h, int w) -> winograd_value<transformed_type> {
+      if (d >= padded_.depth || h >= padded_.height || w >= padded_.width) return 0;
+      const Element value = padded_.row(c, d, h)[w];
+      if constexpr (quantised) {
+        return value - static_cast<uint8_t>(call_.in.zero_point);
+      } else {
+        return value;
+      }
+    };
+    const kelp_dims& o = call_.out.dims;
+    return winograd3d(transformed_, in_channels_, out_channels_, o, load,
+                      [&](int c, int d, int h, int w, winograd_value<transformed_type> value) {
+                        // Quantised weights are stored eight times as large, to stay whole.
+                        if constexpr (quantised) value >>= 3;
+                        const sum_type sum = bias(c) + static_cast<sum_type>(value);
+                        store(n, c, d, h, w, &sum, 1);
+                      });
+  }
+
+  const op_call& call_;
+  const conv3d_layer& layer_;
+  const int in_channels_, out_channels_;
+  const int64_t taps_;
+  const uint32_t order_;
+  bool depthwise_ = false;
+  uint8_t weight_zero_ = 0;
+  const Element* weights_ = nullptr;
+  const transformed_type* transformed_ = nullptr;
+  const bias_type* bias_ = nullptr;
+  const float* slopes_ = nullptr;
+  volume<Element> padded_ = {};
+  Scratch<sum_type> sums_;
+};
+
+// Whether an axis has usable words, and windows for that many outputs.
+bool fits(const conv3d_layer& layer, const volume_axis& axis, int extent, int count) {
+  constexpr int most = 1 << 15;
+  const auto is_size = [](int value) { return value >= 0 && value < most; };
+  return is_size(axis.kernel - 1) && is_size(axis.stride - 1) && is_size(axis.dilation - 1) &&
+         is_size(axis.before) && is_size(axis.after) &&
+         border_fits(layer.outside, std::max(axis.before, axis.after), extent) &&
+         int64_t{count - 1} * axis.stride + int64_t{axis.kernel - 1} * axis.dilation + 1 <=
+             int64_t{extent} + axis.before + axis.after;
+}
+
+// What an arrangement of weights can serve. 7 for one that isn't known.
+uint32_t check_order(const conv3d_layer& layer, uint32_t order, bool quantised) {
+  const bool small = layer.d.is(3, 1) && layer.h.is(3, 1) && layer.w.is(3, 1);
+  const bool halving = quantised && layer.d.is(3, 1) && layer.h.is(3, 2) && layer.w.is(3, 2);
+  switch (order) {
+    case by_group_in_fours:
+      return kelp_ok;
+    case by_output_channel:
+      return layer.group == 1 && (small || halving) ? kelp_ok : kelp_bad_argument;
+    case transformed:
+      return layer.group == 1 && small ? kelp_ok : kelp_bad_argument;
+    case in_fours:
+      return layer.group == 1 ? kelp_ok : kelp_bad_argument;
+    default:
+      return kelp_not_ready;
+  }
+}
+
+uint32_t conv3d(const op_call& call) {
+  const bool quantised = call.in.dtype == kelp_u8;
+  if (!quantised && call.in.dtype != kelp_f32) return kelp_unsupported;
+  if (call.out.dtype != call.in.dtype) return kelp_unsupported;
+  const kelp_dims &from = call.in.dims, &to = call.out.dims;
+  const conv3d_layer layer(call.s);
+  const kelp_tensor* weights = tensor_at(call.net, call.layer.consts, 0);
+  if (!weights || from.n != to.n || layer.group < 1 || from.c % layer.group != 0 ||
+      to.c % layer.group != 0 || !layer.known_border || layer.shift > 63 ||
+      !fits(layer, layer.d, from.d, to.d) || !fits(layer, layer.h, from.h, to.h) ||
+      !fits(layer, layer.w, from.w, to.w)) {
+    return kelp_bad_argument;
+  }
+  if (const uint32_t status = check_order(layer, weights->layout, quantised)) return status;
+  return quantised ? convolution3d<uint8_t>(call, layer).run()
+                   : convolution3d<float>(call, layer).run();
+}
+
+}  // namespace
+
+const kelp_op_type cpu_conv3d = {.object_size = 40, .run = run_op<conv3d>};

@@ -1,0 +1,120 @@
+// Maxima and means over windows of five-dimensional tensors.
+#include <cmath>
+#include <limits>
+
+#include "nn/cpu/operators.h"
+#include "nn/cpu/ops/call.h"
+
+namespace {
+
+enum pad_mode : int32_t { pads_count = 0, only_inside_counts = 1 };
+constexpr int32_t average = 1;  // every other method is the maximum
+
+// One axis of the windows: where they begin, and what of them exists or counts.
+struct pooled_axis {
+  int kernel, stride, before, after, extent;
+
+  int first(int i) const { return i * stride - before; }
+  int begin(int i) const { return std::max(first(i), 0); }
+  int end(int i) const { return std::min(first(i) + kernel, extent); }
+  float counted(int i, int mode) const {
+    if (mode == only_inside_counts) return static_cast<float>(end(i) - begin(i));
+    return static_cast<float>(std::min(first(i) + kernel, extent + after) - first(i));
+  }
+};
+
+struct pooled_volume {
+  pooled_axis d, h, w;
+  int mode;
+};
+
+// The values of a channel that one window holds.
+template <typename Element, typename Function>
+void for_each_in_window(const pooled_volume& v, const Element* channel, const kelp_strides& s,
+                        int od, int oh, int ow, Function&& use) {
+  for (int d = v.d.begin(od); d < v.d.end(od); ++d) {
+    for (int h = v.h.begin(oh); h < v.h.end(oh); ++h) {
+      const Element* row = channel + d * s.d + h * s.h;
+      for (int w = v.w.begin(ow); w < v.w.end(ow); ++w) use(row[w]);
+    }
+  }
+}
+
+float pool(const pooled_volume& v, const float* channel, const kelp_strides& s, int od, int oh,
+           int ow, bool averages, float counted, int) {
+  float result = averages ? 0 : std::numeric_limits<float>::lowest();
+  for_each_in_window(v, channel, s, od, oh, ow, [&](float x) {
+    if (averages) {
+      result += x;
+    } else if (x > result || std::isnan(x)) {
+      result = x;  // once it isn't a number, nothing is greater
+    }
+  });
+  return averages && counted > 0 ? result * (1.0f / counted) : result;
+}
+
+uint8_t pool(const pooled_volume& v, const uint8_t* channel, const kelp_strides& s, int od, int oh,
+             int ow, bool averages, float counted, int pad_value) {
+  int64_t sum = 0, cells = 0;
+  uint8_t largest = 0;
+  for_each_in_window(v, channel, s, od, oh, ow, [&](uint8_t x) {
+    sum += x;
+    ++cells;
+    largest = std::max(largest, x);
+  });
+  if (!averages) return largest;
+  if (counted <= 0) return 0;
+  // Borders that count have a value of their own.
+  sum += std::max<int64_t>(static_cast<int64_t>(counted) - cells, 0) * pad_value;
+  return clamp_u8(i32::from(__builtin_fmaf(static_cast<float>(sum), 1.0f / counted, 0.5f)).v);
+}
+
+template <typename Element>
+void pool_all(const op_call& call, const pooled_volume& v, bool averages) {
+  const kelp_strides from = tensor_strides(call.in), to = tensor_strides(call.out);
+  const auto* in = reinterpret_cast<const Element*>(call.in.ptr);
+  auto* out = reinterpret_cast<Element*>(call.out.ptr);
+  const int pad_value = call.s.w(10).v & 0xFF;
+  for_each_row(call.out.dims, [&](int n, int c, int oh) {
+    for (int od = 0; od < call.out.dims.d; ++od) {
+      Element* row = out + n * to.n + c * to.c + od * to.d + oh * to.h;
+      const float area = v.d.counted(od, v.mode) * v.h.counted(oh, v.mode);
+      for (int ow = 0; ow < call.out.dims.w; ++ow) {
+        row[ow] = pool(v, in + n * from.n + c * from.c, from, od, oh, ow, averages,
+                       area * v.w.counted(ow, v.mode), pad_value);
+      }
+    }
+  });
+}
+
+uint32_t kind65(const op_call& call) {
+  const kelp_dims &from = call.in.dims, &to = call.out.dims;
+  if (call.in.dtype != kelp_f32 && call.in.dtype != kelp_u8) return kelp_unsupported;
+  if (call.out.dtype != call.in.dtype) return kelp_unsupported;
+  if (from.n != to.n || from.c != to.c) return kelp_bad_argument;
+  const auto word = [&](int i) { return call.s.w(i).v; };
+  const pooled_volume v = {{word(12), word(15), word(18), word(23), from.d},
+                           {word(13), word(16), word(19), word(21), from.h},
+                           {word(14), word(17), word(20), word(22), from.w},
+                           word(8)};
+  const auto is_usable = [](const pooled_axis& axis, int count) {
+    constexpr int most = 1 << 15;
+    const auto is_size = [](int value) { return value >= 0 && value < most; };
+    return is_size(axis.kernel - 1) && is_size(axis.stride) && is_size(axis.before) &&
+           is_size(axis.after) && int64_t{count} * axis.stride < INT32_MAX - 2 * most;
+  };
+  if (!is_usable(v.d, to.d) || !is_usable(v.h, to.h) || !is_usable(v.w, to.w)) {
+    return kelp_bad_argument;
+  }
+  const bool averages = word(25) == average;
+  if (call.in.dtype == kelp_f32) {
+    pool_all<float>(call, v, averages);
+  } else {
+    pool_all<uint8_t>(call, v, averages);
+  }
+  return kelp_ok;
+}
+
+}  // namespace
+
+const kelp_op_type cpu_kind65 = {.object_size = 44, .run = run_op<kind65>};
