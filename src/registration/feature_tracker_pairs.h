@@ -9,7 +9,7 @@ struct DescriptorPair {
 
 // One pair for each bit, chosen so that the bits say different things.
 constexpr DescriptorPair kDescriptorPairs[256] = {
-// clang-format off
+    // clang-format off
     {8, -3, 9, 5}, {4, 2, 7, -12}, {2, -13, 2, 12}, {1, -7, 1, 6}, {-11, 9, -8, 2},
     {7, -12, 12, -13}, {-2, -10, -2, -4}, {10, 4, 11, 9}, {-13, -8, -8, -9}, {-11, 7, -9, 12},
     {-13, -13, -11, -8}, {-13, -3, -12, -9}, {7, 7, 12, 6}, {-4, -5, -3, 0}, {-13, 2, -12, -3},
@@ -61,5 +61,5 @@ constexpr DescriptorPair kDescriptorPairs[256] = {
     {-9, 8, -6, -3}, {-13, -6, -8, -2}, {-13, 0, -10, 5}, {5, 8, 12, 11}, {8, 9, 9, -6},
     {7, -4, 8, -12}, {-10, 4, -10, 9}, {7, 3, 12, 4}, {9, -7, 10, -2}, {7, 0, 12, -2},
     {-1, -6, 0, -11},
-// clang-format on
+    // clang-format on
 };

@@ -5,7 +5,6 @@
 #include <cstring>
 #include <type_traits>
 
-#include "image/format.h"
 #include "image/row_bands.h"
 #include "registration/transform.h"
 
@@ -47,7 +46,7 @@ struct RowPlace {
   int fraction;
 };
 
-// Pixels x to end - 1 of a row lie between the same four centres, each of which
+// Samples x to end - 1 of a row, which lie between the same four centres. Each centre
 // has them start at another place of the source.
 struct Run {
   struct Start {
@@ -55,31 +54,49 @@ struct Run {
     bool operator==(const Start&) const = default;
   };
 
-  Run(const OffsetMap& map, const Image& src, const RowPlace& row, int from, int right)
-      : x(from), fraction(map.BehindCentre(from)) {
-    end = std::min(x + map.blockSize - fraction, right);
-    const int before = map.BlockBefore(x);
-    const int left = std::max(before, 0);
-    const int next = std::min(before + 1, map.columns - 1);
-    const int blocks[] = {row.above + left, row.above + next, row.below + left, row.below + next};
-    // A run that would leave the source moves back as a whole.
-    const auto inside = [](int64_t position, int last) {
-      return static_cast<int>(std::clamp<int64_t>(position, 0, last));
-    };
-    for (int k = 0; k < 4; ++k) {
-      start[k] = {inside(int64_t{x} + map.offX[blocks[k]], src.width - (end - x)),
-                  inside(int64_t{row.y} + map.offY[blocks[k]], src.height - 1)};
-    }
-  }
-
   bool MovesAsOne() const {
     return start[0] == start[1] && start[0] == start[2] && start[0] == start[3];
   }
 
   int x, end;
-  int fraction;
+  int fraction;    // how far x lies behind the left centres
   Start start[4];  // top left, top right, bottom left, bottom right
 };
+
+// The luma run that starts at x.
+inline Run LumaRun(const OffsetMap& map, const Image& src, const RowPlace& row, int x, int right) {
+  Run run;
+  run.x = x;
+  run.fraction = map.BehindCentre(x);
+  run.end = std::min(x + map.blockSize - run.fraction, right);
+  const int before = map.BlockBefore(x);
+  const int left = std::max(before, 0);
+  const int next = std::min(before + 1, map.columns - 1);
+  const int blocks[] = {row.above + left, row.above + next, row.below + left, row.below + next};
+  // A run that would leave the source moves back as a whole.
+  const auto inside = [](int64_t position, int last) {
+    return static_cast<int>(std::clamp<int64_t>(position, 0, last));
+  };
+  for (int k = 0; k < 4; ++k) {
+    run.start[k] = {inside(int64_t{x} + map.offX[blocks[k]], src.width - (run.end - x)),
+                    inside(int64_t{row.y} + map.offY[blocks[k]], src.height - 1)};
+  }
+  return run;
+}
+
+// The chroma pairs that begin in a luma run; there may be none.
+inline Run ChromaRun(const Run& luma, const Image& src) {
+  Run run;
+  run.x = (luma.x + 1) & ~1;
+  run.end = std::min((luma.end + 1) & ~1, src.width);
+  const int skipped = run.x - luma.x;
+  run.fraction = luma.fraction + skipped;
+  for (int k = 0; k < 4; ++k) {
+    run.start[k] = {std::min(luma.start[k].x + skipped, src.width - (run.end - run.x)) & ~1,
+                    std::min(luma.start[k].y / 2, src.height / 2 - 1)};
+  }
+  return run;
+}
 
 // Blends `count` samples from four places. In chroma (kMembers 2) both members of a
 // pair take the place of the first. Sums may wrap around on the way; the result fits.
@@ -103,46 +120,44 @@ inline void BlendSamples(const Sample* const (&from)[4], Sample* __restrict out,
   }
 }
 
-// Writes `count` samples of a plane from column x on. The source places are given by
-// their row and column.
 template <int kMembers, typename Sample>
-void WarpSamples(const Image& src, const Image& dst, int plane, const Run& run,
-                 const Run::Start (&start)[4], int x, int y, int count, const RowPlace& row,
-                 int shift) {
-  Sample* out = Row<Sample>(dst, plane, y) + x;
+void WarpRun(const Image& src, const Image& dst, int plane, int y, const Run& run, int fractionY,
+             int shift) {
+  Sample* out = Row<Sample>(dst, plane, y) + run.x;
+  const int count = run.end - run.x;
   const Sample* from[4];
-  for (int k = 0; k < 4; ++k) from[k] = Row<Sample>(src, plane, start[k].y) + start[k].x;
-  const int fraction = run.fraction + (x - run.x);
+  for (int k = 0; k < 4; ++k) {
+    from[k] = Row<Sample>(src, plane, run.start[k].y) + run.start[k].x;
+  }
+  // Turned frames are read across many rows at once, more than the processor foresees.
+  constexpr int kRowsAhead = 8;
+  __builtin_prefetch(Row<Sample>(src, plane, run.start[2].y + kRowsAhead) + run.start[2].x);
+
   if (run.MovesAsOne()) {
     std::memcpy(out, from[0], count * sizeof(Sample));
-  } else if (sizeof(Sample) == 1 && count == 16 && shift == 4) {
-    // Nearly every run; constants and 16-bit sums make it a few vector instructions.
-    BlendSamples<kMembers, uint16_t>(from, out, 16, 0, row.fraction, 4);
+  } else if (count == 16 && shift == 4) {
+    // Nearly every run; constants and narrow sums make it a few vector instructions.
+    using Sum = std::conditional_t<sizeof(Sample) == 1, uint16_t, uint32_t>;
+    BlendSamples<kMembers, Sum>(from, out, 16, 0, fractionY, 4);
   } else {
-    BlendSamples<kMembers, uint32_t>(from, out, count, fraction, row.fraction, shift);
+    BlendSamples<kMembers, uint32_t>(from, out, count, run.fraction, fractionY, shift);
   }
 }
 
 template <typename Sample>
 void WarpRow(const Image& src, const Image& dst, const OffsetMap& map, const Rect& rect, int y) {
   const RowPlace row(map, y);
-  const int chromaRows = src.height / 2;
-  const bool withChroma = y % 2 == 0 && y / 2 < chromaRows;
+  const bool hasChroma = y % 2 == 0 && y / 2 < src.height / 2;
   for (int x = rect.left; x < rect.right;) {
-    const Run run(map, src, row, x, rect.right);
-    WarpSamples<1, Sample>(src, dst, 0, run, run.start, x, y, run.end - x, row, map.shift);
-    // A run writes the chroma pairs that begin in it.
-    const int first = (x + 1) & ~1;
-    const int count = std::min((run.end + 1) & ~1, src.width) - first;
-    if (withChroma && count > 0) {
-      Run::Start start[4];
-      for (int k = 0; k < 4; ++k) {
-        start[k] = {std::min(run.start[k].x + (first - x), src.width - count) & ~1,
-                    std::min(run.start[k].y / 2, chromaRows - 1)};
+    const Run luma = LumaRun(map, src, row, x, rect.right);
+    WarpRun<1, Sample>(src, dst, 0, y, luma, row.fraction, map.shift);
+    if (hasChroma) {
+      const Run chroma = ChromaRun(luma, src);
+      if (chroma.x < chroma.end) {
+        WarpRun<2, Sample>(src, dst, 1, y / 2, chroma, row.fraction, map.shift);
       }
-      WarpSamples<2, Sample>(src, dst, 1, run, start, first, y / 2, count, row, map.shift);
     }
-    x = run.end;
+    x = luma.end;
   }
 }
 
@@ -168,8 +183,8 @@ int CopySourceRows(const Image& src, const OffsetMap& map, const Rect& rect, Ima
 
 int WarpByMotionField(void* mem, Image* src, Image* dst, const int32_t* offX, const int32_t* offY,
                       int blockSize, const Rect* rect) {
-  if (blockSize < 1 || blockSize > 256 || (blockSize & (blockSize - 1)))
-    return QHDR_ERR_UNSUPPORTED;
+  const bool isPowerOfTwo = std::has_single_bit(static_cast<unsigned>(blockSize));
+  if (!isPowerOfTwo || blockSize < 1 || blockSize > 256) return QHDR_ERR_UNSUPPORTED;
   const bool tenBit = src->format == QVL_PAF_P010_LSB;
   if (!tenBit && src->format != QVL_PAF_NV12 && src->format != QVL_PAF_NV21) return QHDR_OK;
   const Rect area = rect ? *rect : Rect{0, 0, src->width, src->height};
