@@ -9,8 +9,9 @@
 //   dst     of src's format and size. Pixels that have no source keep their value,
 //           and so does a last row or column that lacks a neighbour to blend with
 //   region  null for all of dst
-//   valid   unless null, receives a rectangle of dst in which every pixel was
-//           written; empty or inside out when there is none
+//   valid   unless null, receives the rectangle of dst that has a source; inside out
+//           when there is none. Blocks that the transform folds over are not written,
+//           and not taken off it either
 // Formats: 0x701, 0x604, 0x801 and 0x802. For others only `valid` is written.
 void WarpPerspectiveBlocks(const Image* src, Image* dst, const GlobalTransform& transform,
                            const Rect* region, Rect* valid);
