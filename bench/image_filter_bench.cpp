@@ -94,4 +94,31 @@ void Guided(benchmark::State& state) {
 }
 BENCHMARK(Guided)->UseRealTime();
 
+void Median(benchmark::State& state) {
+  Measure<float>(state, [](auto* src, auto* dst) {
+    medianfilter_5x5(nullptr, src, dst, kWidth, kHeight, kWidth, 0);
+  });
+}
+BENCHMARK(Median)->UseRealTime();
+
+void LocalContrast(benchmark::State& state) {
+  TestPlane<uint8_t> protection(kWidth / 4, kHeight / 4, 0);
+  Image mask = {};
+  mask.width = kWidth / 4;
+  mask.height = kHeight / 4;
+  mask.plane[0] = protection.data();
+  mask.pitch[0] = protection.pitch();
+  Measure<uint16_t>(state, [&](auto* src, auto* dst) {
+    Image in = {};
+    in.width = kWidth;
+    in.height = kHeight;
+    in.plane[0] = reinterpret_cast<uint8_t*>(src);
+    in.pitch[0] = 2 * kWidth;
+    Image out = in;
+    out.plane[0] = reinterpret_cast<uint8_t*>(dst);
+    benchmark::DoNotOptimize(CLAHE(nullptr, &in, &out, &mask, 2, 10, 4));
+  });
+}
+BENCHMARK(LocalContrast)->UseRealTime();
+
 }  // namespace
