@@ -1,0 +1,36 @@
+// Exposure fusion on the GPU: the same steps as FusionRun and FusionUV, on the same
+// record and with the same tables. Luma equals the CPU's to the byte.
+//
+//   ctx = CreateGpuFusionContext(...);
+//   ctx->refMapImage, ctx->maskImage, ctx->params = ...;
+//   GpuFusionRun(ctx), then GpuFusionUV(ctx);
+//   DestroyGpuFusionContext(ctx);
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/ocl_handle.h"
+#include "image/image.h"
+#include "merge/fusion.h"
+
+// Prepares a fusion as CreateFusionContext does.
+//   frames, out  SvmImages, or camera buffers when the run imports them
+//   frameFds     the frames' buffer descriptors, 0 for none; must outlive the context
+//   maps         SvmImages, as are refMapImage and maskImage
+// Returns null for refused arguments and when there is no memory.
+QHDR_FUSION_CTX* CreateGpuFusionContext(void* mem, OCLHandle* owner, Image* const* frames,
+                                        const uint32_t* frameFds, Image* out, int32_t outFd,
+                                        Image* const* maps, int mapShift, int maxLevels,
+                                        int bitDepth, int mode, int sceneType);
+
+// Frees the context; null does nothing.
+void DestroyGpuFusionContext(QHDR_FUSION_CTX* ctx);
+
+// Fuses the luma into the output. Goes on after a launch that failed and keeps its
+// code in the handle's firstError. Returns 0; -99 for frames whose pitches differ;
+// the code of the luminance adjustment (with the output untouched) or of the last step.
+[[nodiscard]] int GpuFusionRun(QHDR_FUSION_CTX* ctx);
+
+// Fuses the chroma into the output, after GpuFusionRun. Goes on after failures in the
+// same way; returns 0 or the code of the last step.
+[[nodiscard]] int GpuFusionUV(QHDR_FUSION_CTX* ctx);
