@@ -3,6 +3,7 @@
 #include "gpu/gpu_brighten.h"
 #include "gpu/gpu_resize.h"
 #include "gpu_fixture.h"
+#include "merge/rescale.h"
 
 namespace {
 
@@ -62,6 +63,24 @@ TEST_P(Resize, EmptyCropIsRefused) {
         2, GpuCropResize(handle, nullptr, src.get(), src.fd(), dst.get(), dst.fd(), rect.data()));
   }
   EXPECT_TRUE(SameImages(frame, dst));
+}
+
+TEST_P(Resize, EnlargedPlaneIsTakenOffTheLuma) {
+  constexpr int kWidth = 70, kHeight = 46;
+  TestImage frame(kWidth, kHeight, QVL_PAF_NV12), delta(18, 12, QVL_PAF_GRAY);
+  frame.FillNoise(1, 256);
+  delta.FillNoise(2, 120);
+  GpuFrame gpuFrame = Frame(frame), gpuDelta = Work(delta);
+
+  TestPlane<int16_t> small(18, 12), large(kWidth, kHeight);
+  small.Fill([&](int x, int y) { return delta.bytes(0).at(x, y); });
+  ASSERT_EQ(0, rescale_fixpoint(nullptr, large.data(), kWidth, kHeight, large.pitch(), small.data(),
+                                18, 12, small.pitch(), 0.5f, 0.5f, 0.5f, 0.5f, 8));
+  TestPlane<uint8_t>& luma = frame.bytes(0);
+  luma.Fill([&](int x, int y) { return std::max(luma.at(x, y) - large.at(x, y), 0); });
+
+  ASSERT_EQ(0, GpuScaleIntoNV(handle, gpuDelta.get(), gpuFrame.get(), gpuFrame.fd()));
+  EXPECT_TRUE(SameImages(frame, gpuFrame));
 }
 
 TEST_P(Resize, BrightenedLumaIsRoundedAndClamped) {

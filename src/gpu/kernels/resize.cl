@@ -68,9 +68,15 @@ Place FinePlaceOf(int at, int srcSize, int dstSize) {
   Place place;
   place.before = clamp((int)from, 0, srcSize - 2);
   place.behind = place.before + 1;
-  const float nearness = clamp(1.0f - (from - (float)place.before), 0.0f, 1.0f);
-  place.weight = 2048 - (int)round(nearness * 2048.0f);
+  const float nearness = (1.0f - (from - (float)place.before)) * 2048.0f;
+  const int whole = (int)nearness;
+  place.weight = 2048 - clamp(whole + (nearness - (float)whole >= 0.5f), 0, 2048);
   return place;
+}
+
+// Between two samples, in 1/2048.
+int Between2048(int before, int behind, int weight) {
+  return (before << 11) + (behind - before) * weight;
 }
 
 // GpuScaleIntoNV: takes the enlarged source off the luma, 2 x 2 pixels an item.
@@ -79,17 +85,15 @@ kernel void HDRFUNC_68(global uchar* src_ptr, global uchar* dst_ptrY, int dstUV_
                        int dst_rows) {
   const int left = get_global_id(0) * 2;
   const int top = get_global_id(1) * 2;
-  for (int y = top; y < min(top + 2, dst_rows); ++y) {
-    const Place row = FinePlaceOf(y, src_rows, dst_rows);
-    const global uchar* upper = src_ptr + row.before * src_step;
-    const global uchar* lower = src_ptr + row.behind * src_step;
-    for (int x = left; x < min(left + 2, dst_cols); ++x) {
-      const Place column = FinePlaceOf(x, src_cols, dst_cols);
-      const int before = (upper[column.before] << 11) +
-                         (lower[column.before] - upper[column.before]) * row.weight;
-      const int behind = (upper[column.behind] << 11) +
-                         (lower[column.behind] - upper[column.behind]) * row.weight;
-      const int delta = ((before << 11) + (behind - before) * column.weight + (1 << 21)) >> 22;
+  for (int x = left; x < min(left + 2, dst_cols); ++x) {
+    const Place column = FinePlaceOf(x, src_cols, dst_cols);
+    for (int y = top; y < min(top + 2, dst_rows); ++y) {
+      const Place row = FinePlaceOf(y, src_rows, dst_rows);
+      const global uchar* upper = src_ptr + row.before * src_step;
+      const global uchar* lower = src_ptr + row.behind * src_step;
+      const int before = Between2048(upper[column.before], lower[column.before], row.weight);
+      const int behind = Between2048(upper[column.behind], lower[column.behind], row.weight);
+      const int delta = (Between2048(before, behind, column.weight) + (1 << 21)) >> 22;
       global uchar* luma = dst_ptrY + y * dst_step + x;
       *luma = ToByte(*luma - delta);
     }

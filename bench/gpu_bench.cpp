@@ -1,0 +1,157 @@
+// The plain GPU stages at 12 megapixels, and what opening the device costs.
+#include <benchmark/benchmark.h>
+
+#include <cstdlib>
+
+#include "gpu/construct.h"
+#include "gpu/gpu_brighten.h"
+#include "gpu/gpu_low_chroma.h"
+#include "gpu/gpu_resize.h"
+#include "gpu/gpu_warp.h"
+#include "gpu/svm_image.h"
+#include "image/downscale.h"
+#include "platform/log_testing.h"
+#include "registration/transform.h"
+#include "support/test_plane.h"
+
+namespace {
+
+constexpr int kWidth = 4000;
+constexpr int kHeight = 3000;
+constexpr int kSmallWidth = DownscaledSize(kWidth, 4);
+constexpr int kSmallHeight = DownscaledSize(kHeight, 4);
+
+void Check(int code) {
+  if (code) std::abort();
+}
+
+// The device and images of every kind that the stages take.
+struct Stage {
+  Stage() {
+    SetOclMemoryMode(handle, kCopiedFrames);
+    for (SvmImageGuard& frame : frames) {
+      Check(CreateSvmImage(nullptr, kWidth, kHeight, QVL_PAF_NV12, frame.out()));
+    }
+    for (SvmImageGuard& plane : planes) {
+      Check(CreateSvmImage(nullptr, kWidth, kHeight, QVL_PAF_GRAY, plane.out()));
+    }
+    Check(CreateSvmImage(nullptr, kSmallWidth, kSmallHeight, QVL_PAF_GRAY, small.out()));
+    Noise noise(1);
+    for (int i = 0; i < 3; ++i) {
+      for (int k = 0; k < 2; ++k) {
+        uint8_t* line = frames[i]->plane[k];
+        for (int at = 0; at < kWidth * kHeight / (k + 1); ++at) line[at] = noise.Next() >> 24;
+      }
+    }
+    for (int at = 0; at < kSmallWidth * kSmallHeight; ++at) {
+      small->plane[0][at] = noise.Below(129);
+    }
+  }
+  ~Stage() {
+    for (SvmImageGuard& frame : frames) ReleaseSvmImage(nullptr, frame.out());
+    for (SvmImageGuard& plane : planes) ReleaseSvmImage(nullptr, plane.out());
+    ReleaseSvmImage(nullptr, small.out());
+    DestroyHdrOcl(handle);
+  }
+
+  LogCapture log;
+  OCLHandle* handle = CreateHdrOcl(nullptr, 0);
+  SvmImageGuard frames[4];
+  SvmImageGuard planes[2];
+  SvmImageGuard small;
+};
+
+// The first call builds the stage's kernels and stays out of the time.
+template <typename Function>
+void Run(benchmark::State& state, Function&& stage) {
+  Check(stage());
+  for (auto _ : state) Check(stage());
+  state.SetItemsProcessed(state.iterations() * int64_t{kWidth} * kHeight);
+}
+
+void OpenDevice(benchmark::State& state) {
+  LogCapture log;
+  for (auto _ : state) DestroyHdrOcl(CreateHdrOcl(nullptr, 0));
+}
+
+void EnlargeMask(benchmark::State& state) {
+  Stage s;
+  Run(state, [&] {
+    return GpuCopyRect(s.handle, s.planes[0]->plane[0], kWidth, kHeight, kWidth, s.small->plane[0],
+                       kSmallWidth, kSmallHeight, kSmallWidth, nullptr, 2);
+  });
+}
+
+void Construct(benchmark::State& state) {
+  Stage s;
+  uint8_t table[256];
+  for (int i = 0; i < 256; ++i) table[i] = 255 - i;
+  Run(state, [&] {
+    return GpuConstructImg(s.handle, s.frames[0].get(), 0, s.frames[1].get(), s.frames[2].get(), 0,
+                           s.small.get(), s.planes[0].get(), table, table, table, 2);
+  });
+}
+
+void ZigzagMask(benchmark::State& state) {
+  Stage s;
+  Run(state, [&] {
+    return GpuZigzagMask(s.handle, s.planes[0].get(), s.frames[0].get(), 0, s.planes[1].get(), 1);
+  });
+}
+
+void Warp(benchmark::State& state) {
+  Stage s;
+  std::vector<int32_t> offsets(OffsetMapSize(kWidth) * OffsetMapSize(kHeight));
+  Noise noise(2);
+  for (int32_t& offset : offsets) offset = noise.Below(9) - 4;
+  Run(state, [&] {
+    return GpuWarpByMotionField(s.handle, nullptr, s.frames[0].get(), 0, s.frames[1].get(),
+                                offsets.data(), offsets.data(), 16);
+  });
+}
+
+void Brighten(benchmark::State& state) {
+  Stage s;
+  Run(state, [&] {
+    return GpuBrightenLowOverY(s.handle, s.frames[0].get(), 0, s.planes[0].get(), s.frames[1].get(),
+                               0, s.planes[1].get(), 300, 128, 8);
+  });
+}
+
+void CropResize(benchmark::State& state) {
+  Stage s;
+  Run(state, [&] {
+    int32_t crop[] = {20, 20, kWidth - 20, kHeight - 20};
+    return GpuCropResize(s.handle, nullptr, s.frames[0].get(), 0, s.frames[1].get(), 0, crop);
+  });
+}
+
+void SubtractDelta(benchmark::State& state) {
+  Stage s;
+  Run(state, [&] { return GpuScaleIntoNV(s.handle, s.small.get(), s.frames[0].get(), 0); });
+}
+
+void LowChroma(benchmark::State& state) {
+  Stage s;
+  Check(ReserveGpuWorkStorage(&s.handle->work, kWidth, kHeight));
+  Image* const frames[] = {s.frames[0].get(), s.frames[1].get(), s.frames[2].get()};
+  const uint32_t fds[3] = {};
+  const int32_t roles[] = {0, 1, 2};
+  Run(state, [&] {
+    return GpuLowUVAdjust(nullptr, s.handle, frames, fds, s.frames[3].get(), 0, roles,
+                          s.planes[0].get(), s.planes[1].get());
+  });
+}
+
+#define STAGE(name) BENCHMARK(name)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime()
+STAGE(OpenDevice);
+STAGE(EnlargeMask);
+STAGE(Construct);
+STAGE(ZigzagMask);
+STAGE(Warp);
+STAGE(Brighten);
+STAGE(CropResize);
+STAGE(SubtractDelta);
+STAGE(LowChroma);
+
+}  // namespace
