@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "image/downscale.h"
+#include "merge/color_enhance.h"
 #include "merge/fusion.h"
 #include "merge/multires_fusion.h"
 #include "support/test_plane.h"
@@ -69,5 +70,22 @@ void MultiResFusion(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * kPixels);
 }
 BENCHMARK(MultiResFusion)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// A sky whose blue leaves the range; grey frames cost only the measuring.
+void EnhanceColours(benchmark::State& state) {
+  TestImage frame(kWidth, kHeight, QVL_PAF_P010_LSB, 0);
+  TestImage dark(kWidth, kHeight, QVL_PAF_P010_LSB, 0);
+  dark.Fill([](int, int, int) { return 500; });
+  for (auto _ : state) {
+    state.PauseTiming();
+    frame.Fill([](int plane, int x, int y) {
+      return plane == 0 ? 880 + y % 64 : x % 2 ? 480 : 640;
+    });
+    state.ResumeTiming();
+    if (EnhanceBlueSky(nullptr, nullptr, frame.get(), dark.get(), 10) != QHDR_OK) std::abort();
+  }
+  state.SetItemsProcessed(state.iterations() * kPixels);
+}
+BENCHMARK(EnhanceColours)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace

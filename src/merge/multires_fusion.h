@@ -19,7 +19,7 @@
                                    const int32_t* roles, const Image* ghostMap, const Image* zigzag,
                                    const Image* portrait);
 
-// Fuses the luma planes of `count` frames into the output's.
+// Fuses the luma planes of `count` frames, at most four, into the output's.
 //   weights    a plane for each frame, with the frames' luma pitch as row length; they
 //              sum up to 1 at each pixel and are overwritten
 //   maxLevels  0 for no limit
