@@ -1,0 +1,77 @@
+// Dense alignment of 12-megapixel frames.
+#include <benchmark/benchmark.h>
+
+#include <vector>
+
+#include "image/histogram.h"
+#include "registration/motion_field.h"
+#include "registration/patch_flow.h"
+#include "registration/transform.h"
+#include "support/hdr_scene.h"
+#include "support/test_plane.h"
+
+namespace {
+
+constexpr int kWidth = 4000;
+constexpr int kHeight = 3000;
+
+// Two frames of one scene, as they are after the global alignment: a small shift is
+// left, and an object has moved.
+struct Burst {
+  explicit Burst(double secondEv)
+      : reference(kWidth, kHeight, QVL_PAF_NV12), frame(kWidth, kHeight, QVL_PAF_NV12) {
+    const HdrScene scene(kWidth, kHeight);
+    scene.Render({.noise = 2, .object = true, .objectX = 1500, .objectY = 1500}, reference.get());
+    scene.Render({.ev = secondEv,
+                  .shiftX = 3,
+                  .shiftY = -2,
+                  .noise = 2,
+                  .noiseSeed = 2,
+                  .object = true,
+                  .objectX = 1540,
+                  .objectY = 1510},
+                 frame.get());
+  }
+
+  TestImage reference, frame;
+  std::vector<int32_t> offX = std::vector<int32_t>(OffsetMapSize(kWidth) * OffsetMapSize(kHeight));
+  std::vector<int32_t> offY = offX;
+};
+
+void ReportPixels(benchmark::State& state) {
+  state.counters["pixels"] = benchmark::Counter(
+      static_cast<double>(kWidth) * kHeight * state.iterations(), benchmark::Counter::kIsRate);
+}
+
+void LocalAlign(benchmark::State& state) {
+  Burst burst(-2);
+  uint32_t histRef[256], histFrame[256];
+  const auto mean = [](Image& image, uint32_t* hist) {
+    return CalcMeanLuma(image.plane[0], image.width, image.height, image.pitch[0], hist, 4);
+  };
+  const int meanRef = mean(*burst.reference, histRef);
+  const int meanFrame = mean(*burst.frame, histFrame);
+  for (auto _ : state) {
+    if (LocalAlignTask(nullptr, burst.reference.get(), burst.frame.get(), meanRef, meanFrame,
+                       histRef, histFrame, burst.offX.data(), burst.offY.data(), 16)) {
+      state.SkipWithError("failed");
+    }
+  }
+  ReportPixels(state);
+}
+
+void MotionField(benchmark::State& state) {
+  Burst burst(0);
+  for (auto _ : state) {
+    if (CalcMotionField(nullptr, burst.reference.get(), burst.frame.get(), burst.offX.data(),
+                        burst.offY.data(), 16, 1, nullptr, 0, 1, 16)) {
+      state.SkipWithError("failed");
+    }
+  }
+  ReportPixels(state);
+}
+
+BENCHMARK(LocalAlign)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(MotionField)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+}  // namespace

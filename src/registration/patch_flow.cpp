@@ -1,0 +1,133 @@
+#include "registration/patch_flow.h"
+
+#include <algorithm>
+
+#include "image/rank_filter.h"
+#include "registration/pair_brightness.h"
+#include "registration/patch_flow_plain.h"
+#include "registration/patch_flow_regularise.h"
+#include "registration/patch_flow_search.h"
+#include "registration/transform.h"
+
+namespace {
+
+constexpr int kBlockSize = 16;  // a patch of the finest level, which is half as large as the frame
+constexpr int kFewestLevels = 2;  // level 1 only takes over what level 2 finds
+
+// The frames' levels by halvings; 0 is not used.
+using FlowLevels = FlowLevel[kMaxFlowLevel + 1];
+
+// Which cells of each level hold motion: one byte a cell, 0 for none.
+using MotionMasks = Scratch<uint8_t>[kMaxFlowLevel + 1];
+
+// The largest number of halvings, up to `wanted`, that leaves a whole patch.
+int UsableLevels(int width, int height, int wanted) {
+  int levels = 0;
+  for (int side = std::min(width, height); levels < wanted; ++levels) {
+    side = (side + 1) >> 1;
+    if (side < kPatchSide) break;
+  }
+  return levels;
+}
+
+int BuildLevels(const PlaneView& ref, const PlaneView& cur, int count, FlowLevels& levels) {
+  for (int l = 1; l <= count; ++l) {
+    FlowLevel& level = levels[l];
+    QHDR_TRY(level.ref.CreateHalf(nullptr, l == 1 ? ref : levels[l - 1].ref.view()));
+    QHDR_TRY(level.cur.CreateHalf(nullptr, l == 1 ? cur : levels[l - 1].cur.view()));
+    level.origin = level.cur.at(-PaddedPlane::kPadding, -PaddedPlane::kPadding);
+    level.margin = PaddedPlane::kPadding;
+    QHDR_TRY(level.flow.Create(nullptr, level.ref.width() / kPatchSide,
+                               level.ref.height() / kPatchSide));
+  }
+  return QHDR_OK;
+}
+
+// Patches that look alike in both frames stand still, unless a neighbour moves.
+int FindMotion(const FlowLevels& levels, int count, MotionMasks& moving) {
+  const FlowLevel& finest = levels[1];
+  const int columns = finest.flow.width();
+  const int rows = finest.flow.height();
+  if (!moving[1].Allocate(nullptr, size_t(columns) * rows)) return QHDR_ERR_NO_MEMORY;
+  uint8_t* mask = moving[1].get();
+  for (int row = 0; row < rows; ++row) {
+    for (int column = 0; column < columns; ++column) {
+      const int difference = SumOfDifferences(ReferencePatch(finest, column, row),
+                                              SamplePatch(finest, column, row, {0, 0}));
+      mask[size_t(row) * columns + column] = difference >= kPatchSamples ? 255 : 0;
+    }
+  }
+  medianfilter_3x3(nullptr, mask, mask, columns, rows, columns, 1);
+  maxfilter_3x3(nullptr, mask, mask, columns, rows, columns, 1);
+  maxfilter_3x3(nullptr, mask, mask, columns, rows, columns, 1);
+
+  PlaneView finer = {mask, columns, rows, columns};
+  for (int l = 2; l <= count; ++l) {
+    const FlowGrid& flow = levels[l].flow;
+    if (!moving[l].Allocate(nullptr, size_t(flow.width()) * flow.height())) {
+      return QHDR_ERR_NO_MEMORY;
+    }
+    PyrDownHalf(finer, moving[l].get(), flow.width(), flow.height(), flow.width());
+    finer = {moving[l].get(), flow.width(), flow.height(), flow.width()};
+  }
+  return QHDR_OK;
+}
+
+// Finds the flows of level 1, from the coarsest level down to level 2.
+int PatchFlowLevels(FlowLevels& levels, int count, bool robust) {
+  MotionMasks moving;
+  if (robust) QHDR_TRY(FindMotion(levels, count, moving));
+
+  levels[count].flow.Clear();
+  for (int l = count; l >= 2; --l) {
+    FlowLevel* level = &levels[l];
+    PatchGradients gradients;
+    QHDR_TRY(gradients.Create(nullptr, level->ref, level->flow.width(), level->flow.height()));
+    if (robust) {
+      SearchLevel(level, gradients, l, l < count ? moving[l].get() : nullptr);
+      if (l > 2) QHDR_TRY(RegulariseLevelFlow(level, l));
+    } else {
+      QHDR_TRY(SearchLevelPlain(level, gradients, 2 * l));
+      if (l == 3) QHDR_TRY(BlendLevelFlowPlain(level));
+    }
+    UpsampleFlow2x(level->flow, &levels[l - 1].flow);
+  }
+  if (robust) return FinishFinestFlow(&levels[1]);
+  MedianFlow3x3(&levels[1].flow, 3);
+  return QHDR_OK;
+}
+
+}  // namespace
+
+int LocalAlignTask(void* mem, const Image* ref, const Image* frame, int meanRef, int meanFrame,
+                   const uint32_t histRef[256], const uint32_t histFrame[256], int32_t* offX,
+                   int32_t* offY, int blockSize) {
+  if (blockSize != kBlockSize) return QHDR_ERR_UNSUPPORTED;
+  // The maps may hold the motion that the frame was already warped by.
+  const size_t blocks = size_t(OffsetMapSize(ref->width)) * OffsetMapSize(ref->height);
+  std::fill_n(offX, blocks, 0);
+  std::fill_n(offY, blocks, 0);
+
+  ImageGuard matched(mem);
+  QHDR_TRY(MatchPairBrightness(mem, &ref, &frame, {meanRef, histRef}, {meanFrame, histFrame},
+                               matched.out()));
+  return CalcPatchFlow(ref, frame, offX, offY, blockSize, 1, 7);
+}
+
+int CalcPatchFlow(const Image* ref, const Image* cur, int32_t* offX, int32_t* offY, int blockSize,
+                  int robust, int levels) {
+  if (blockSize != kBlockSize) return QHDR_ERR_UNSUPPORTED;
+  const int count =
+      UsableLevels(ref->width, ref->height, std::clamp(levels, kFewestLevels, kMaxFlowLevel));
+  if (count < kFewestLevels) return QHDR_ERR_UNSUPPORTED;
+
+  PlaneView current = LumaOf(*cur);
+  current.width = ref->width;
+  current.height = ref->height;
+  FlowLevels pictures;
+  QHDR_TRY(BuildLevels(LumaOf(*ref), current, count, pictures));
+  QHDR_TRY(PatchFlowLevels(pictures, count, robust != 0));
+  WriteOffsetMaps(pictures[1].flow, 2, OffsetMapSize(ref->width), OffsetMapSize(ref->height), offX,
+                  offY);
+  return QHDR_OK;
+}

@@ -1,0 +1,70 @@
+// What the tests of dense alignments share: a texture that can be moved, and maps
+// that say how much of the motion was found.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdlib>
+#include <vector>
+
+#include "registration/transform.h"
+#include "support/test_plane.h"
+
+// A smooth random texture with detail of all sizes down to 12 samples. Coordinates
+// go down to -4096.
+inline int TextureAt(int x, int y) {
+  const auto corner = [](int column, int row, int size) {
+    uint32_t hash = column * 0x9E3779B1u ^ row * 0x85EBCA77u ^ size * 0xC2B2AE3Du;
+    hash = (hash ^ hash >> 15) * 0x2C1B3C6Du;
+    return static_cast<int>(hash >> 24);
+  };
+  int sum = 0;
+  for (const int size : {12, 48, 192}) {
+    const int column = (x + 4096) / size, row = (y + 4096) / size;
+    const int right = (x + 4096) % size, below = (y + 4096) % size;
+    const int top =
+        corner(column, row, size) * (size - right) + corner(column + 1, row, size) * right;
+    const int bottom =
+        corner(column, row + 1, size) * (size - right) + corner(column + 1, row + 1, size) * right;
+    sum += (top * (size - below) + bottom * below) / (size * size);
+  }
+  return sum / 3;
+}
+
+// Fills the luma with the texture, its content moved right by dx and down by dy.
+inline void DrawTexture(TestImage* image, int dx, int dy) {
+  image->Fill(
+      [=](int plane, int x, int y) { return plane == 0 ? TextureAt(x - dx, y - dy) : 128; });
+}
+
+// A block offset map for the result, filled with kUntouched.
+struct OffsetMaps {
+  static constexpr int kUntouched = -12345;
+
+  OffsetMaps(int width, int height, int blockSize = 16)
+      : columns(OffsetMapSize(width, blockSize)),
+        rows(OffsetMapSize(height, blockSize)),
+        x(columns * rows, kUntouched),
+        y(columns * rows, kUntouched) {}
+  bool operator==(const OffsetMaps&) const = default;
+
+  int64_t Count(int value) const {
+    return std::count(x.begin(), x.end(), value) + std::count(y.begin(), y.end(), value);
+  }
+  bool AllEqual(int value) const { return Count(value) == 2 * columns * rows; }
+
+  // The share of the blocks, the outer ring left out, that are within 1 pixel.
+  double ShareNear(int dx, int dy) const {
+    int near = 0;
+    for (int row = 1; row < rows - 1; ++row) {
+      for (int column = 1; column < columns - 1; ++column) {
+        const int block = row * columns + column;
+        near += std::abs(x[block] - dx) <= 1 && std::abs(y[block] - dy) <= 1;
+      }
+    }
+    return static_cast<double>(near) / ((rows - 2) * (columns - 2));
+  }
+
+  int columns, rows;
+  std::vector<int32_t> x, y;
+};

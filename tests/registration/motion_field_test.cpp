@@ -1,0 +1,71 @@
+#include "registration/motion_field.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/memory_testing.h"
+#include "registration/flow_check.h"
+
+namespace {
+
+TEST(MotionField, FindsTheMotionInsideARectangle) {
+  constexpr int kWidth = 500, kHeight = 330;
+  TestImage reference(kWidth, kHeight, QVL_PAF_GRAY), moved(kWidth, kHeight, QVL_PAF_GRAY);
+  DrawTexture(&reference, 0, 0);
+  DrawTexture(&moved, 5, -3);
+  struct {
+    const char* name;
+    Rect rect;
+    int finestLevel;
+  } const cases[] = {
+      {"whole frame", {0, 0, kWidth, kHeight}, 1},  {"odd place and size", {101, 53, 382, 200}, 1},
+      {"32 to 63 pixels", {200, 100, 290, 163}, 1}, {"every sample", {100, 50, 240, 160}, 0},
+      {"quarter size", {60, 20, 440, 310}, 2},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const int blockSize = 8 << c.finestLevel;
+    OffsetMaps maps(Width(c.rect), Height(c.rect), blockSize);
+    ASSERT_EQ(CalcMotionField(nullptr, reference.get(), moved.get(), maps.x.data(), maps.y.data(),
+                              blockSize, 1, &c.rect, 0, c.finestLevel, 16),
+              QHDR_OK);
+    EXPECT_GT(maps.ShareNear(5, -3), 0.95);
+    EXPECT_EQ(maps.Count(OffsetMaps::kUntouched), 0);
+  }
+}
+
+// Outside the frames their edges count, so a uniform frame never shows motion.
+TEST(MotionField, ReadsRectanglesThatLeaveTheFrame) {
+  TestImage frame(100, 70, QVL_PAF_GRAY);
+  frame.Fill([](int, int, int) { return 90; });
+  for (const Rect& rect : {Rect{-40, -30, 60, 50}, {60, 40, 180, 120}, {300, -200, 380, -90}}) {
+    OffsetMaps maps(Width(rect), Height(rect));
+    EXPECT_EQ(CalcMotionField(nullptr, frame.get(), frame.get(), maps.x.data(), maps.y.data(), 16,
+                              1, &rect, 0, 1, 16),
+              QHDR_OK);
+    EXPECT_TRUE(maps.AllEqual(0));
+  }
+}
+
+TEST(MotionField, FailsWithTheMapsUntouched) {
+  TestImage frame(160, 140, QVL_PAF_GRAY);
+  DrawTexture(&frame, 0, 0);
+  const Rect empty = {20, 20, 20, 90};
+  OffsetMaps maps(160, 140);
+  const auto align = [&](int blockSize, const Rect* rect) {
+    return CalcMotionField(nullptr, frame.get(), frame.get(), maps.x.data(), maps.y.data(),
+                           blockSize, 1, rect, 0, 1, 16);
+  };
+  EXPECT_EQ(align(32, nullptr), QHDR_ERR_UNSUPPORTED);
+  EXPECT_EQ(align(16, &empty), QHDR_ERR_INVALID_PARAM);
+
+  const int64_t blocks = LiveBlockCount();
+  for (int n = 1; n <= 20; ++n) {
+    FailAllocation(n);
+    EXPECT_EQ(align(16, nullptr), QHDR_ERR_NO_MEMORY) << "allocation " << n;
+    EXPECT_EQ(LiveBlockCount(), blocks);
+  }
+  FailAllocation(0);
+  EXPECT_TRUE(maps.AllEqual(OffsetMaps::kUntouched));
+}
+
+}  // namespace
