@@ -17,8 +17,8 @@ constexpr int kHeight = 3000;
 
 // Two frames of one scene, as they are after the global alignment: a small shift is
 // left, and an object has moved.
-struct Burst {
-  explicit Burst(double secondEv)
+struct FramePair {
+  explicit FramePair(double secondEv)
       : reference(kWidth, kHeight, QVL_PAF_NV12), frame(kWidth, kHeight, QVL_PAF_NV12) {
     const HdrScene scene(kWidth, kHeight);
     scene.Render({.noise = 2, .object = true, .objectX = 1500, .objectY = 1500}, reference.get());
@@ -38,37 +38,32 @@ struct Burst {
   std::vector<int32_t> offY = offX;
 };
 
-void ReportPixels(benchmark::State& state) {
-  state.counters["pixels"] = benchmark::Counter(
-      static_cast<double>(kWidth) * kHeight * state.iterations(), benchmark::Counter::kIsRate);
-}
-
 void LocalAlign(benchmark::State& state) {
-  Burst burst(-2);
+  FramePair pair(-2);
   uint32_t histRef[256], histFrame[256];
   const auto mean = [](Image& image, uint32_t* hist) {
     return CalcMeanLuma(image.plane[0], image.width, image.height, image.pitch[0], hist, 4);
   };
-  const int meanRef = mean(*burst.reference, histRef);
-  const int meanFrame = mean(*burst.frame, histFrame);
+  const int meanRef = mean(*pair.reference, histRef);
+  const int meanFrame = mean(*pair.frame, histFrame);
   for (auto _ : state) {
-    if (LocalAlignTask(nullptr, burst.reference.get(), burst.frame.get(), meanRef, meanFrame,
-                       histRef, histFrame, burst.offX.data(), burst.offY.data(), 16)) {
+    if (LocalAlignTask(nullptr, pair.reference.get(), pair.frame.get(), meanRef, meanFrame, histRef,
+                       histFrame, pair.offX.data(), pair.offY.data(), 16)) {
       state.SkipWithError("failed");
     }
   }
-  ReportPixels(state);
+  state.SetItemsProcessed(state.iterations() * kWidth * kHeight);
 }
 
 void MotionField(benchmark::State& state) {
-  Burst burst(0);
+  FramePair pair(0);
   for (auto _ : state) {
-    if (CalcMotionField(nullptr, burst.reference.get(), burst.frame.get(), burst.offX.data(),
-                        burst.offY.data(), 16, 1, nullptr, 0, 1, 16)) {
+    if (CalcMotionField(nullptr, pair.reference.get(), pair.frame.get(), pair.offX.data(),
+                        pair.offY.data(), 16, 1, nullptr, 0, 1, 16)) {
       state.SkipWithError("failed");
     }
   }
-  ReportPixels(state);
+  state.SetItemsProcessed(state.iterations() * kWidth * kHeight);
 }
 
 BENCHMARK(LocalAlign)->Unit(benchmark::kMillisecond)->UseRealTime();

@@ -6,6 +6,7 @@
 #include "platform/memory_testing.h"
 #include "platform/workers.h"
 #include "registration/flow_check.h"
+#include "registration/motion_warp.h"
 
 namespace {
 
@@ -39,6 +40,26 @@ TEST(PatchFlow, FindsTheMotionOfATexture) {
     EXPECT_EQ(align(reference, moved), maps) << "on one thread";
     SetWorkerCount(0);
   }
+}
+
+TEST(PatchFlow, MapsBringTheFrameOntoTheReference) {
+  constexpr int kWidth = 1280, kHeight = 960;
+  TestImage reference(kWidth, kHeight, QVL_PAF_NV12), moved(kWidth, kHeight, QVL_PAF_NV12);
+  DrawTexture(&reference, 0, 0);
+  DrawTexture(&moved, 6, 4);
+  OffsetMaps maps(kWidth, kHeight);
+  ASSERT_EQ(CalcPatchFlow(reference.get(), moved.get(), maps.x.data(), maps.y.data(), 16, 1, 7),
+            QHDR_OK);
+  ASSERT_EQ(
+      WarpByMotionField(nullptr, moved.get(), nullptr, maps.x.data(), maps.y.data(), 16, nullptr),
+      QHDR_OK);
+  int64_t error = 0;
+  for (int y = 0; y < kHeight; ++y) {
+    for (int x = 0; x < kWidth; ++x) {
+      error += std::abs(reference.bytes(0).at(x, y) - moved.bytes(0).at(x, y));
+    }
+  }
+  EXPECT_LT(static_cast<double>(error) / (kWidth * kHeight), 2);
 }
 
 TEST(PatchFlow, RefusesOtherBlocksAndTinyFrames) {
