@@ -7,20 +7,8 @@
 #include "image/plane_ops.h"
 #include "image/rank_filter.h"
 #include "image/result.h"
-#include "platform/workers.h"
 
 namespace {
-
-// Calls filter for the x and the y values, side by side.
-template <typename Filter>
-void FilterComponents(FlowGrid* grid, int times, Filter filter) {
-  RunParticipants(2, [&](int component) {
-    float* values = component == 0 ? grid->x() : grid->y();
-    for (int i = 0; i < times; ++i) {
-      filter(nullptr, values, values, grid->width(), grid->height(), grid->width(), 1);
-    }
-  });
-}
 
 // Moves every flow towards that of a neighbour: along the rows from left to right
 // and back, then down the columns and up again. Each step sees the neighbour's new
@@ -70,11 +58,20 @@ void FlowGrid::CopyFrom(const FlowGrid& other) {
 }
 
 void MedianFlow3x3(FlowGrid* grid, int times) {
-  using FloatFilter = void (*)(void*, const float*, float*, int, int, int, int);
-  FilterComponents(grid, times, static_cast<FloatFilter>(medianfilter_3x3));
+  for (float* flow : {grid->x(), grid->y()}) {
+    for (int i = 0; i < times; ++i) {
+      medianfilter_3x3(nullptr, flow, flow, grid->width(), grid->height(), grid->width(), 1);
+    }
+  }
 }
 
-void MedianFlow5x5(FlowGrid* grid, int times) { FilterComponents(grid, times, medianfilter_5x5); }
+void MedianFlow5x5(FlowGrid* grid, int times) {
+  for (float* flow : {grid->x(), grid->y()}) {
+    for (int i = 0; i < times; ++i) {
+      medianfilter_5x5(nullptr, flow, flow, grid->width(), grid->height(), grid->width(), 1);
+    }
+  }
+}
 
 void SmoothFlowByGuide(const uint8_t* guide, FlowGrid* grid) {
   MixAlongLines(grid, [guide](int cell, int neighbour) {

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include "platform/memory_testing.h"
 #include "registration/transform.h"
 #include "support/test_plane.h"
 
@@ -68,3 +69,25 @@ struct OffsetMaps {
   int columns, rows;
   std::vector<int32_t> x, y;
 };
+
+// Runs an alignment again and again, each time with another allocation failing. It
+// may do without one; otherwise it must return QHDR_ERR_NO_MEMORY with all offsets
+// at `left`, and in either case leak nothing.
+template <typename Align>
+void ExpectCleanAllocationFailures(int width, int height, int left, Align align) {
+  const int64_t blocks = LiveBlockCount();
+  int failures = 0;
+  for (int n = 1;; ++n) {
+    OffsetMaps maps(width, height);
+    FailAllocation(n);
+    const int code = align(&maps);
+    const bool struck = !FailAllocation(0);
+    ASSERT_EQ(LiveBlockCount(), blocks);
+    if (!struck) break;
+    if (code == QHDR_OK) continue;
+    ++failures;
+    ASSERT_EQ(code, QHDR_ERR_NO_MEMORY);
+    ASSERT_TRUE(maps.AllEqual(left));
+  }
+  EXPECT_GT(failures, 10);
+}

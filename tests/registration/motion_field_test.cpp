@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/memory_testing.h"
 #include "registration/flow_check.h"
 
 namespace {
@@ -49,23 +48,18 @@ TEST(MotionField, ReadsRectanglesThatLeaveTheFrame) {
 TEST(MotionField, FailsWithTheMapsUntouched) {
   TestImage frame(160, 140, QVL_PAF_GRAY);
   DrawTexture(&frame, 0, 0);
-  const Rect empty = {20, 20, 20, 90};
-  OffsetMaps maps(160, 140);
-  const auto align = [&](int blockSize, const Rect* rect) {
-    return CalcMotionField(nullptr, frame.get(), frame.get(), maps.x.data(), maps.y.data(),
+  const auto align = [&](OffsetMaps* maps, int blockSize, const Rect* rect) {
+    return CalcMotionField(nullptr, frame.get(), frame.get(), maps->x.data(), maps->y.data(),
                            blockSize, 1, rect, 0, 1, 16);
   };
-  EXPECT_EQ(align(32, nullptr), QHDR_ERR_UNSUPPORTED);
-  EXPECT_EQ(align(16, &empty), QHDR_ERR_INVALID_PARAM);
-
-  const int64_t blocks = LiveBlockCount();
-  for (int n = 1; n <= 20; ++n) {
-    FailAllocation(n);
-    EXPECT_EQ(align(16, nullptr), QHDR_ERR_NO_MEMORY) << "allocation " << n;
-    EXPECT_EQ(LiveBlockCount(), blocks);
-  }
-  FailAllocation(0);
+  const Rect empty = {20, 20, 20, 90};
+  OffsetMaps maps(160, 140);
+  EXPECT_EQ(align(&maps, 32, nullptr), QHDR_ERR_UNSUPPORTED);
+  EXPECT_EQ(align(&maps, 16, &empty), QHDR_ERR_INVALID_PARAM);
   EXPECT_TRUE(maps.AllEqual(OffsetMaps::kUntouched));
+
+  ExpectCleanAllocationFailures(160, 140, OffsetMaps::kUntouched,
+                                [&](OffsetMaps* maps) { return align(maps, 16, nullptr); });
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "image/histogram.h"
-#include "platform/memory_testing.h"
 #include "platform/workers.h"
 #include "registration/flow_check.h"
 #include "registration/motion_warp.h"
@@ -114,21 +113,8 @@ TEST_F(LocalAlign, MatchesTheExposuresFirst) {
 // The maps still hold the motion that the frame was warped by; it must not be
 // applied twice.
 TEST_F(LocalAlign, LeavesNoMotionWhenMemoryRunsOut) {
-  const int64_t blocks = LiveBlockCount();
-  int failures = 0;
-  for (int n = 1;; ++n) {
-    OffsetMaps maps(640, 480);
-    FailAllocation(n);
-    const int code = Align(normal, dark, &maps);
-    const bool struck = !FailAllocation(0);
-    ASSERT_EQ(LiveBlockCount(), blocks);
-    if (!struck) break;
-    if (code == QHDR_OK) continue;  // a filter that can do without
-    ++failures;
-    ASSERT_EQ(code, QHDR_ERR_NO_MEMORY);
-    ASSERT_TRUE(maps.AllEqual(0));
-  }
-  EXPECT_GT(failures, 20);
+  ExpectCleanAllocationFailures(640, 480, 0,
+                                [&](OffsetMaps* maps) { return Align(normal, dark, maps); });
 }
 
 }  // namespace
