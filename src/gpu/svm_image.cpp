@@ -32,12 +32,17 @@ void Clear(void* block, int64_t bytes) {
 
 }  // namespace
 
-void* SvmAlloc(void*, int64_t size) {
+void* SvmAllocForKernels(int64_t size) {
   const OCLMgr* manager = hOCLMgr;
   if (!manager || size < 1) return nullptr;
   const cl_bitfield grain = manager->fineGrain() ? CL_MEM_SVM_FINE_GRAIN_BUFFER : 0;
-  void* block = openCL.clSVMAlloc(manager->context, CL_MEM_READ_WRITE | grain, size, 0);
+  return openCL.clSVMAlloc(manager->context, CL_MEM_READ_WRITE | grain, size, 0);
+}
+
+void* SvmAlloc(void*, int64_t size) {
+  void* block = SvmAllocForKernels(size);
   if (!block) return nullptr;
+  const OCLMgr* manager = hOCLMgr;
   if (manager->coarseGrainOnly() &&
       openCL.clEnqueueSVMMap(manager->queue, true, CL_MAP_WRITE_INVALIDATE_REGION, block, size, 0,
                              nullptr, nullptr)) {

@@ -21,6 +21,8 @@ void ReleaseSvmImage(void* mem, Image** image);
 
 // A block of zeros that the host may use at once, or null.
 void* SvmAlloc(void* mem, int64_t size);
+// The same for kernels to use at once; its contents start undefined.
+void* SvmAllocForKernels(int64_t size);
 void SvmFree(void* mem, void* block);
 
 // Owns an SvmImage until the end of the scope.

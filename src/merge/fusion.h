@@ -63,18 +63,12 @@ struct QHDR_FUSION_CTX {
   // CPU fusion: each frame's luma. Level 0 is never stored, of neither kind.
   int16_t* levelLuma[kMaxFusionLevels][kMaxFusionFrames];
 
-  // GPU fusion: camera buffer descriptors, and further planes inside the block.
-  const int32_t* frameFds;
+  // GPU fusion: the frames' and the output's buffer descriptors, the luma of the frame
+  // that is being blended, and room for the luminance adjustment.
+  const uint32_t* frameFds;
   int32_t outFd;
-  int16_t* levelOut[kMaxFusionLevels];      // luma of the frame that is being blended
-  int16_t* coarseImage[kMaxFusionFrames];   // each frame's luma at kAdjLevel
-  int16_t* coarseWeight[kMaxFusionFrames];  // and its weights
-  int16_t* halfY[kMaxFusionFrames];         // frames and weights at chroma size
-  int16_t* halfU[kMaxFusionFrames];
-  int16_t* halfV[kMaxFusionFrames];
-  int16_t* halfWeight[kMaxFusionFrames];
-  int16_t* halfOut;
-  int16_t* halfOutWeight;
+  int16_t* levelOut[kMaxFusionLevels];
+  int16_t* adjustWork;
 };
 
 // Prepares a fusion of `frames` into `out`.

@@ -35,7 +35,8 @@ class GpuFrame {
     if (cameraBuffer) {
       Image& image = *(image_ = &camera_);
       image = from;
-      image.pitch[0] = image.pitch[1] = from.width + 6;
+      image.pitch[0] = image.pitch[1] =
+          LineBytes(FindFormat(from.format)->plane[0], from.width) + 6;
       const size_t chroma = size_t(image.pitch[0]) * (from.height + 3);
       bytes_ = chroma + size_t(image.pitch[1]) * from.height / 2;
       fd_ = memfd_create("camera", 0);

@@ -1,8 +1,5 @@
 // GpuFusionNormLowOver: luma of a normal, a low and an over exposure.
 
-kernel void HDRFUNC_19(global short* pSrc, global short* pDst, int width, int height, int pitch,
-                       int i32a, int i32b) {}
-
 kernel void HDRFUNC_21(global short* pFusionData, global short* pLowData, global uchar* pGhost,
                        read_only image2d_t pMatchTable, int width, int height, int pitch,
                        int bitShift) {}

@@ -1,0 +1,114 @@
+#include "gpu/gpu_fusion.h"
+#include "gpu_fixture.h"
+#include "image/downscale.h"
+
+namespace {
+
+struct GpuContextDeleter {
+  void operator()(QHDR_FUSION_CTX* ctx) const { DestroyGpuFusionContext(ctx); }
+};
+using GpuContext = std::unique_ptr<QHDR_FUSION_CTX, GpuContextDeleter>;
+struct CpuContextDeleter {
+  void operator()(QHDR_FUSION_CTX* ctx) const { DestroyFusionContext(ctx); }
+};
+using CpuContext = std::unique_ptr<QHDR_FUSION_CTX, CpuContextDeleter>;
+
+// Everything that a fusion of up to three frames takes, in the device's kind of memory.
+class GpuBurst {
+ public:
+  GpuBurst(bool cameraBuffers, int width, int height, uint32_t format)
+      : bitDepth(format == QVL_PAF_P010_LSB ? 10 : 8) {
+    TestImage blank(width, height, format);
+    TestImage small(DownscaledSize(width, 4), DownscaledSize(height, 4), QVL_PAF_GRAY);
+    TestImage mask(width, height, QVL_PAF_GRAY);
+    for (int i = 0; i < 3; ++i) {
+      frame[i] = std::make_unique<GpuFrame>(cameraBuffers, blank);
+      map[i] = std::make_unique<GpuFrame>(false, small.Fill([](int, int, int) { return 128; }));
+      fds[i] = frame[i]->fd();
+    }
+    out = std::make_unique<GpuFrame>(cameraBuffers, blank);
+    portrait = std::make_unique<GpuFrame>(false, small.Fill([](int, int, int) { return 0; }));
+    zigzag = std::make_unique<GpuFrame>(false, mask);
+  }
+
+  template <typename Context>
+  Context Create(OCLHandle* handle, int mode, int sceneType = 0) {
+    Image* const frames[] = {frame[0]->get(), frame[1]->get(), frame[2]->get()};
+    Image* const maps[] = {map[0]->get(), map[1]->get(), map[2]->get()};
+    Context ctx;
+    if constexpr (std::is_same_v<Context, GpuContext>) {
+      ctx.reset(CreateGpuFusionContext(nullptr, handle, frames, fds, out->get(), out->fd(), maps, 2,
+                                       0, bitDepth, mode, sceneType));
+    } else {
+      ctx.reset(CreateFusionContext(nullptr, nullptr, frames, out->get(), maps, 2, 0, bitDepth,
+                                    mode, sceneType));
+    }
+    if (!ctx) return ctx;
+    ctx->refMapImage = portrait->get();
+    ctx->maskImage = zigzag->get();
+    const int64_t params[7] = {0, 20, 40, 0, 0, 0, -30};
+    std::copy_n(params, 7, ctx->params);
+    return ctx;
+  }
+
+  std::unique_ptr<GpuFrame> frame[3], map[3], out, portrait, zigzag;
+  uint32_t fds[3];
+  int bitDepth;
+};
+
+class GpuFusion : public GpuStage {
+ protected:
+  bool cameraBuffers() const { return GetParam().cameraBuffers; }
+};
+INSTANTIATE_TEST_SUITE_P(, GpuFusion, testing::ValuesIn(kTestDevices), DeviceName);
+
+void Fill(GpuFrame& frame, const std::function<int(int, int, int)>& value) {
+  TestImage content(frame->width, frame->height, frame->format);
+  content.Fill(value);
+  EXPECT_EQ(0, CopyImage(frame.get(), content.get()));
+}
+
+TEST_P(GpuFusion, EqualsTheHostsOnNoise) {
+  constexpr int kWidth = 186, kHeight = 122;
+  const struct {
+    int mode, sceneType;
+    uint32_t format;
+  } cases[] = {{3, 0, QVL_PAF_NV12},     {3, 0, QVL_PAF_P010_LSB}, {3, 1, QVL_PAF_NV21},
+               {3, 1, QVL_PAF_P010_LSB}, {1, 0, QVL_PAF_NV12},     {2, 0, QVL_PAF_P010_LSB}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << "mode " << c.mode << ", scene " << c.sceneType << ", format "
+                                    << std::hex << c.format);
+    GpuBurst burst(cameraBuffers(), kWidth, kHeight, c.format);
+    const int levels = 1 << burst.bitDepth;
+    for (int i = 0; i < 3; ++i) {
+      Noise noise(i + 1);
+      // Steps make the blend overshoot.
+      Fill(*burst.frame[i], [&](int plane, int x, int y) {
+        return (x / 40 + y / 30 + i + plane) % 4 * levels / 4 + noise.Below(levels / 4);
+      });
+      Fill(*burst.map[i], [&](int, int, int) { return noise.Below(129); });
+    }
+    Noise noise(9);
+    Fill(*burst.portrait, [&](int, int x, int) { return x < 20 ? 0 : noise.Below(256); });
+    Fill(*burst.zigzag, [&](int, int, int) { return noise.Below(256); });
+
+    const CpuContext cpu = burst.Create<CpuContext>(handle, c.mode, c.sceneType);
+    ASSERT_EQ(FusionRun(cpu.get()), 0);
+    ASSERT_EQ(FusionUV(cpu.get()), 0);
+    TestImage expected(kWidth, kHeight, c.format), result(kWidth, kHeight, c.format);
+    ASSERT_EQ(CopyImage(expected.get(), burst.out->get()), 0);
+    Fill(*burst.out, [](int, int, int) { return 0; });
+
+    const GpuContext gpu = burst.Create<GpuContext>(handle, c.mode, c.sceneType);
+    ASSERT_TRUE(gpu);
+    ASSERT_EQ(GpuFusionRun(gpu.get()), 0);
+    ASSERT_EQ(GpuFusionUV(gpu.get()), 0);
+    EXPECT_EQ(handle->firstError, 0);
+    ASSERT_EQ(CopyImage(result.get(), burst.out->get()), 0);
+    EXPECT_TRUE(SamePixels(expected.bytes(0), result.bytes(0)));
+    if (c.mode != 3) continue;
+    EXPECT_TRUE(SamePixels(expected.bytes(1), result.bytes(1)));
+  }
+}
+
+}  // namespace
