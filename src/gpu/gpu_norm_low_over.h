@@ -20,7 +20,8 @@
                                        const int32_t* roles, Image* ghost, const QHDR_FACE* faces,
                                        Image* portrait);
 
-// Resizes a plane of 16-bit samples in shared memory; pitches count samples. Waits.
+// Resizes a plane of 16-bit samples in shared memory; pitches count samples. The next reader is a
+// kernel.
 [[nodiscard]] int GpuResizePlaneS16(OCLHandle* handle, int16_t* src, int32_t srcWidth,
                                     int32_t srcHeight, int32_t srcPitch, int16_t* dst,
                                     int32_t dstWidth, int32_t dstHeight, int32_t dstPitch);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "gpu/svm_image.h"
+#include "image/format.h"
 
 namespace {
 
@@ -37,6 +38,7 @@ int64_t Carve(GpuWorkStorage* work, int width, int height, void* block) {
   for (int longest = std::max(width, height);; longest = ((longest + 1) / 2 + 1) & ~1) {
     GpuWorkLevel& level = work->level[work->levelCount];
     level.width = level.pitch = width;
+    if (work->levelCount == 0) level.pitch = PaddedPitch(width);  // as full-size masks have it
     level.height = height;
     const int64_t samples = int64_t{level.pitch} * (height + 1);
     for (int16_t*& weight : level.weight) weight = carver.Take<int16_t>(samples);

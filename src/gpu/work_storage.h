@@ -6,7 +6,8 @@
 
 constexpr int kMaxWorkLevels = 16;
 
-// Samples have 16 bits and rows no gaps. Each level has half the size of the one
+// Samples have 16 bits. Rows have no gaps but those of level 0, whose pitch is that of
+// full-size masks. Each level has half the size of the one
 // before, rounded up. Kernels that take several rows or samples an item may write
 // up to one row behind a plane.
 struct GpuWorkLevel {

@@ -111,4 +111,62 @@ TEST_P(GpuFusion, EqualsTheHostsOnNoise) {
   }
 }
 
+TEST_P(GpuFusion, ConstantFrames) {
+  const int luma[][3] = {{200, 100, 186}, {120, 40, 120}, {250, 150, 186}};
+  for (const auto& levels : luma) {
+    GpuBurst burst(cameraBuffers(), 640, 480, QVL_PAF_NV12);
+    for (int i = 0; i < 2; ++i) {
+      Fill(*burst.frame[i], [&](int plane, int, int) { return plane == 0 ? levels[i] : 128; });
+    }
+    const GpuContext ctx = burst.Create<GpuContext>(handle, 3);
+    std::fill_n(ctx->params, 7, 0);
+    ASSERT_EQ(GpuFusionRun(ctx.get()), 0);
+    TestImage expected(640, 480, QVL_PAF_NV12), result(640, 480, QVL_PAF_NV12);
+    expected.Fill([&](int, int, int) { return levels[2]; });
+    ASSERT_EQ(CopyImage(result.get(), burst.out->get()), 0);
+    EXPECT_TRUE(SamePixels(expected.bytes(0), result.bytes(0), 1));
+  }
+}
+
+// A failure of an early step shows in the handle alone, as does one in the chroma; the
+// last step's is returned. Whatever happens, the host has all images back.
+TEST_P(GpuFusion, KeepsTheFirstError) {
+  constexpr int kForced = -5;
+  GpuBurst burst(cameraBuffers(), 186, 122, QVL_PAF_NV12);
+  const auto run = [&](int (*fuse)(QHDR_FUSION_CTX*), int failingLaunch) {
+    const GpuContext ctx = burst.Create<GpuContext>(handle, 3);
+    handle->firstError = 0;
+    Driver().launches = 0;
+    Driver().failing = "clEnqueueNDRangeKernel";
+    Driver().failingCall = failingLaunch;
+    const int code = fuse(ctx.get());
+    Driver().failing = nullptr;
+    Fill(*burst.out, [](int, int, int) { return 0; });
+    return code;
+  };
+  for (const auto fuse : {GpuFusionRun, GpuFusionUV}) {
+    EXPECT_EQ(run(fuse, 0), 0);
+    EXPECT_EQ(handle->firstError, 0);
+    const int last = Driver().launches;
+    EXPECT_EQ(run(fuse, 5), 0);
+    EXPECT_EQ(handle->firstError, kForced);
+    EXPECT_EQ(run(fuse, last), kForced);
+  }
+}
+
+TEST_P(GpuFusion, RefusesWhatItCannotTake) {
+  GpuBurst burst(cameraBuffers(), 186, 122, QVL_PAF_NV12);
+  Driver().failing = "clSVMAlloc";
+  Driver().failingCall = 1;
+  EXPECT_FALSE(burst.Create<GpuContext>(handle, 3));
+  Driver().failing = nullptr;
+
+  const GpuContext ctx = burst.Create<GpuContext>(handle, 3);
+  Image wider = *burst.frame[1]->get();
+  wider.pitch[0] = wider.pitch[1] = wider.pitch[0] + 4;
+  ctx->frames[1] = &wider;
+  EXPECT_EQ(GpuFusionRun(ctx.get()), -99);
+  DestroyGpuFusionContext(nullptr);
+}
+
 }  // namespace

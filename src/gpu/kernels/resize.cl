@@ -1,4 +1,4 @@
-// Bilinear resizing of 8-bit planes to any size.
+// Bilinear resizing of planes to any size.
 
 // Source samples and weight for one place of the result. Sample centres are
 // aligned.
@@ -34,6 +34,24 @@ kernel void HDRFUNC_22(global uchar* pSrc, global uchar* pDst, int Src_Width, in
   pDst[y * Dst_Pitch + x] =
       Resampled(pSrc, Src_Pitch, PlaceOf(x, (float)Src_Width / (float)Dst_Width, Src_Width),
                 PlaceOf(y, (float)Src_Height / (float)Dst_Height, Src_Height), 0);
+}
+
+// GpuResizePlaneS16.
+kernel void HDRFUNC_43(global short* src_ptr, global short* dst_ptr, int src_step, int src_cols,
+                       int src_rows, int dst_step, int dst_cols, int dst_rows) {
+  const int x = get_global_id(0);
+  const int y = get_global_id(1);
+  const Place column = PlaceOf(x, (float)src_cols / (float)dst_cols, src_cols);
+  const Place row = PlaceOf(y, (float)src_rows / (float)dst_rows, src_rows);
+  const global short* upper = src_ptr + row.before * src_step;
+  const global short* lower = src_ptr + row.behind * src_step;
+  const int above =
+      upper[column.before] * (256 - column.weight) + upper[column.behind] * column.weight;
+  const int below =
+      lower[column.before] * (256 - column.weight) + lower[column.behind] * column.weight;
+  // Both have 24 bits; four are dropped first, so that the sum keeps to 32.
+  dst_ptr[y * dst_step + x] =
+      (short)(((above >> 4) * (256 - row.weight) + (below >> 4) * row.weight + 2048) >> 12);
 }
 
 // GpuCropResize: luma.

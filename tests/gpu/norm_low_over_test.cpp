@@ -1,0 +1,157 @@
+#include "gpu/gpu_norm_low_over.h"
+#include "gpu/gpu_pyramid.h"
+#include "gpu_fixture.h"
+#include "support/correlation.h"
+#include "support/hdr_scene.h"
+
+namespace {
+
+constexpr int kWidth = 322, kHeight = 242;
+
+// The frames and masks of one fusion. Frames stand in another order than their roles.
+class Exposures {
+ public:
+  explicit Exposures(const TestDevice& device) {
+    TestImage blank(kWidth, kHeight, QVL_PAF_NV12), mask(kWidth, kHeight, QVL_PAF_GRAY),
+        small(kWidth / 4 + 2, kHeight / 4 + 2, QVL_PAF_GRAY);
+    for (auto* frame : {&norm, &low, &over, &out}) {
+      *frame = std::make_unique<GpuFrame>(device.cameraBuffers, blank);
+    }
+    brightLow = std::make_unique<GpuFrame>(false, mask);
+    zigzag = std::make_unique<GpuFrame>(false, mask);
+    ghost = std::make_unique<GpuFrame>(false, mask.Fill([](int, int, int) { return 128; }));
+    portrait = std::make_unique<GpuFrame>(
+        false, small.Fill([](int, int x, int) { return x < kWidth / 8 ? 255 : 0; }));
+  }
+
+  int Fuse(OCLHandle* handle, int faceCount = 0) {
+    Image* const frames[] = {over->get(), norm->get(), low->get(), brightLow->get(), zigzag->get()};
+    const uint32_t fds[] = {uint32_t(over->fd()), uint32_t(norm->fd()), uint32_t(low->fd()), 0, 0};
+    const int32_t roles[11] = {1, 2, 0, 0, 0, 0, 0, 3, 4};
+    const QHDR_FACE faces = {faceCount, nullptr, nullptr};
+    return GpuFusionNormLowOver(nullptr, handle, frames, fds, out->get(), out->fd(), roles,
+                                ghost->get(), &faces, portrait->get());
+  }
+
+  std::unique_ptr<GpuFrame> norm, low, over, out, brightLow, zigzag, ghost, portrait;
+};
+
+class NormLowOver : public GpuStage {};
+INSTANTIATE_TEST_SUITE_P(, NormLowOver, testing::ValuesIn(kTestDevices), DeviceName);
+
+TEST_P(NormLowOver, ShowsHighlightsAndShadows) {
+  const HdrScene scene(kWidth, kHeight);
+  Exposures burst(GetParam());
+  scene.Render({.ev = 0}, burst.norm->get());
+  scene.Render({.ev = -3}, burst.low->get());
+  scene.Render({.ev = 2}, burst.over->get());
+  const Rect floor = {0, kHeight * 3 / 4, kWidth, kHeight};
+  for (const int faces : {0, 1}) {
+    ASSERT_EQ(0, burst.Fuse(handle, faces));
+    const Image& out = *burst.out->get();
+    EXPECT_GT(CorrelateLuma(out, *burst.low->get(), scene.Window()), 0.9);
+    EXPECT_GT(CorrelateLuma(out, *burst.over->get(), floor), 0.9);
+
+    // Every device gives the same picture.
+    static std::unique_ptr<TestImage> first[2];
+    TestImage result(kWidth, kHeight, QVL_PAF_NV12);
+    ASSERT_EQ(0, CopyImage(result.get(), burst.out->get()));
+    if (!first[faces]) {
+      first[faces] = std::make_unique<TestImage>(kWidth, kHeight, QVL_PAF_NV12);
+      ASSERT_EQ(0, CopyImage(first[faces]->get(), result.get()));
+    }
+    EXPECT_TRUE(SamePixels(first[faces]->bytes(0), result.bytes(0)));
+  }
+}
+
+// A figure that only the low frame doesn't show disappears where the ghost map says so.
+TEST_P(NormLowOver, TakesMovedThingsFromTheLowFrame) {
+  const HdrScene scene(kWidth, kHeight);
+  Exposures burst(GetParam());
+  const SceneView figure = {.object = true, .objectX = 80, .objectY = 100};
+  const Rect place = {50, 65, 110, 135};
+  SceneView view = figure;
+  scene.Render(view, burst.norm->get());
+  view.ev = 1;
+  scene.Render(view, burst.over->get());
+  scene.Render({.ev = -1}, burst.low->get());
+  TestImage ghost(kWidth, kHeight, QVL_PAF_GRAY);
+  ghost.Fill([&](int, int x, int y) { return x > 35 && x < 125 && y > 50 && y < 150 ? 0 : 128; });
+  ASSERT_EQ(0, CopyImage(burst.ghost->get(), ghost.get()));
+
+  ASSERT_EQ(0, burst.Fuse(handle));
+  EXPECT_GT(CorrelateLuma(*burst.out->get(), *burst.low->get(), place), 0.9);
+}
+
+TEST_P(NormLowOver, StopsAtTheFirstFailure) {
+  Exposures burst(GetParam());
+  Driver().failing = "clSVMAlloc";
+  EXPECT_EQ(4, burst.Fuse(handle));
+  Driver().failing = nullptr;
+  Driver().launches = 0;
+  EXPECT_EQ(0, burst.Fuse(handle));
+  const int launches = Driver().launches;
+  for (const int failing : {1, launches / 2, launches}) {
+    Driver().failing = "clEnqueueNDRangeKernel";
+    Driver().failingCall = failing;
+    Driver().launches = 0;
+    EXPECT_EQ(-5, burst.Fuse(handle));
+    EXPECT_EQ(failing - 1, Driver().launches);
+  }
+}
+
+// The kernels that double a level round as the host's pyramids do.
+TEST_P(NormLowOver, DoublesLevelsAsTheHostDoes) {
+  constexpr int kFineWidth = 37, kFineHeight = 23, kShift = 12;
+  const GpuWorkStorage& work = handle->work;
+  ASSERT_EQ(0, ReserveGpuWorkStorage(&handle->work, kFineWidth, kFineHeight));
+  const auto level = [&](int l, int16_t* plane) {
+    return GpuPlane{plane, work.level[l].width, work.level[l].height, work.level[l].pitch};
+  };
+  const GpuPlane coarse = level(1, work.level[1].image), fine = level(0, work.level[0].image),
+                 weight = level(0, work.level[0].weight[1]),
+                 sum = level(0, work.level[0].weight[0]);
+  Noise noise(1);
+  const auto fill = [&](const GpuPlane& plane, int from, int limit) {
+    for (int i = 0; i < plane.pitch * plane.height; ++i) {
+      plane.data[i] = static_cast<int16_t>(from + noise.Below(limit));
+    }
+  };
+  fill(coarse, -500, 5000);
+  fill(fine, 0, 4096);
+  fill(weight, 0, 4097);
+  fill(sum, -500, 5000);
+  TestPlane<int16_t> blended(kFineWidth, kFineHeight), collapsed(kFineWidth, kFineHeight),
+      actual(kFineWidth, kFineHeight);
+  for (int y = 0; y < kFineHeight; ++y) {
+    int16_t doubled[kFineWidth + 1];
+    PyrUpStrip(coarse, y, 0, kFineWidth, doubled);
+    for (int x = 0; x < kFineWidth; ++x) {
+      const int detail = fine.Row(y)[x] - doubled[x];
+      const int value = sum.Row(y)[x] + ((weight.Row(y)[x] * detail) >> kShift);
+      blended.at(x, y) = static_cast<int16_t>(value);
+      collapsed.at(x, y) = static_cast<int16_t>(doubled[x] + ((value * 230) >> 8));
+    }
+  }
+
+  SvmHandOver shared(handle);
+  shared.Give(work.block, work.bytes);
+  const auto matches = [&](const TestPlane<int16_t>& expected) {
+    EXPECT_EQ(0, UseOnHost(handle, work.block, work.bytes, [&] {
+                actual.Fill([&](int x, int y) { return sum.Row(y)[x]; });
+                return 0;
+              }));
+    return SamePixels(expected, actual);
+  };
+  const WorkGrid grid = PixelGrid(coarse.width, coarse.height);
+  ASSERT_EQ(0, LaunchKernel(handle, kBlendLevel, grid, kQueue, coarse.data, fine.data, weight.data,
+                            sum.data, coarse.width, coarse.height, coarse.pitch, fine.width,
+                            fine.height, fine.pitch, 1, kShift));
+  EXPECT_TRUE(matches(blended));
+  ASSERT_EQ(0, LaunchKernel(handle, kCollapseLevel, grid, kQueue, sum.data, coarse.data, sum.data,
+                            kShift, 230, 8, coarse.width, coarse.height, coarse.pitch, fine.width,
+                            fine.height, fine.pitch));
+  EXPECT_TRUE(matches(collapsed));
+}
+
+}  // namespace
