@@ -143,7 +143,8 @@ void LowChroma(benchmark::State& state) {
   });
 }
 
-#define STAGE(name) BENCHMARK(name)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime()
+#define STAGE(name) \
+  BENCHMARK(name)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime()
 STAGE(OpenDevice);
 STAGE(EnlargeMask);
 STAGE(Construct);

@@ -3,7 +3,7 @@
 
 #include "model_reader.h"
 #include "nn/core/qeln.h"
-#include "nn/cpu/conv/conv_f32.h"
+#include "nn/cpu/conv/conv.h"
 #include "nn/cpu/vec.h"
 
 namespace {
@@ -48,13 +48,15 @@ void PeakMultiplyAdds(benchmark::State& state) {
 }
 BENCHMARK(PeakMultiplyAdds);
 
+template <typename Element>
 void Convolution(benchmark::State& state) {
   const int kernel = static_cast<int>(state.range(0)), channels = static_cast<int>(state.range(1));
   const int size = static_cast<int>(state.range(2)), stride = static_cast<int>(state.range(3));
   const bool depthwise = state.range(4);
-  std::vector<float> input(channels * size * size, 0.5f), output(input.size());
-  std::vector<float> weights(kernel * kernel * channels * channels, 0.1f), bias(channels);
-  conv_f32_args a = {};
+  std::vector<Element> input(channels * size * size, Element(1)), output(input.size());
+  std::vector<Element> weights(kernel * kernel * channels * channels, Element(1));
+  std::vector<conv_bias<Element>> bias(channels);
+  conv_args<Element> a = {};
   a.input = input.data();
   a.output = output.data();
   a.weights = weights.data();
@@ -62,6 +64,8 @@ void Convolution(benchmark::State& state) {
   a.in_channels = a.out_channels = channels;
   a.in_h = a.in_w = size;
   a.out_h = a.out_w = size / stride;
+  a.in_row = size;
+  a.out_row = a.out_w;
   a.in_plane = size * size;
   a.out_plane = a.out_h * a.out_w;
   a.kernel_h = a.kernel_w = kernel;
@@ -69,9 +73,11 @@ void Convolution(benchmark::State& state) {
   a.dilation_h = a.dilation_w = 1;
   a.pad_top = a.pad_left = kernel / 2;
   a.depthwise = depthwise;
-  std::vector<char> scratch(conv_f32_scratch_bytes(a));
+  const int32_t one = 1, zero = 0;
+  a.quantised = {&one, &one, &zero, false, 0};
+  std::vector<char> scratch(conv_scratch_bytes(a));
   for (auto _ : state) {
-    conv_f32(a, scratch.data());
+    convolve(a, scratch.data());
     benchmark::DoNotOptimize(output.data());
     benchmark::ClobberMemory();
   }
@@ -80,7 +86,7 @@ void Convolution(benchmark::State& state) {
                              (depthwise ? 1 : channels) * a.out_h * a.out_w,
                          benchmark::Counter::kIsIterationInvariantRate);
 }
-BENCHMARK(Convolution)
+BENCHMARK(Convolution<float>)
     ->ArgNames({"kernel", "channels", "size", "stride", "depthwise"})
     ->Args({3, 64, 80, 1, 0})
     ->Args({1, 64, 80, 1, 0})
@@ -88,5 +94,7 @@ BENCHMARK(Convolution)
     ->Args({3, 64, 20, 1, 0})
     ->Args({3, 64, 80, 1, 1})
     ->Args({3, 64, 80, 2, 1});
+BENCHMARK(Convolution<uint8_t>)->Args({3, 64, 80, 1, 0})->Args({1, 64, 80, 1, 0});
+BENCHMARK(Convolution<f16>)->Args({3, 64, 80, 1, 0});
 
 }  // namespace

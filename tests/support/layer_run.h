@@ -69,9 +69,15 @@ class LayerRun {
     return *this;
   }
 
+  LayerRun& FastConvolution(int scratch_bytes) {
+    fast_scratch_ = scratch_bytes;
+    return *this;
+  }
+
   // The output's values; empty when the run failed, then status() tells.
   std::vector<Out> operator()() {
     net_builder net(revision_);
+    if (fast_scratch_) net.use_fast_convolution(fast_scratch_);
     std::vector<net_builder::tensor> inputs;
     for (const auto& input : inputs_)
       inputs.push_back(net.input(input.dims, DtypeOf<In>(), input.layout));
@@ -114,6 +120,7 @@ class LayerRun {
 
  private:
   uint32_t kind_, revision_ = 300, status_ = 0;
+  int fast_scratch_ = 0;
   std::vector<LayerData<In>> inputs_;
   std::vector<std::function<void(layer_words)>> setup_;
   std::vector<net_builder::constant> constants_;

@@ -157,13 +157,22 @@ void net_builder::output(tensor result, uint32_t dtype, uint32_t layout) {
   at(result).role |= kelp_net_output;
 }
 
+void net_builder::use_fast_convolution(int scratch_bytes) {
+  const tensor t = new_tensor(kelp_u8, kelp_activation);
+  at(t).dims = {1, 1, 1, scratch_bytes, 1};
+  at(t).ref_count = 1;
+  net()->scratch_tensor = t;
+  net()->flags |= kelp_accepts_options;
+}
+
 void net_builder::create_operators() {
   for (const kelp_u32_array* list : layer_lists(net())) {
     for (uint32_t i = 0; i < list->count; ++i) {
       const kelp_ref ref = element(net(), *list, i);
       uint32_t status = kelp_cpu_create_op(nullptr, net(), ref);
       auto* layer = object_at<kelp_layer>(net(), ref);
-      if (type_of<kelp_layer_type>(net(), ref)->kind == kind_convolution) {
+      if (type_of<kelp_layer_type>(net(), ref)->kind == kind_convolution &&
+          net()->scratch_tensor == 0) {
         // The fast operator wants weights in an order of its own.
         if (layer->op) kelp_object_destroy(net(), layer->op);
         layer->op = kelp_object_create(net(), general_convolution);
@@ -197,14 +206,18 @@ void net_builder::plan_buffers() {
       }
     }
   }
+  const auto reserve = [&](tensor t, life* l) {
+    l->bytes = static_cast<uint32_t>(kelp_tensor_bytes(at(t)));
+    l->offset = l->bytes ? kelp_cpu_env_reserve(n, n->env, l->bytes) : 0;
+    at(t).data = l->offset ? kelp_cpu_env_add_buffer(n, n->env, l->offset) : 0;
+  };
+  life shared;
+  if (n->scratch_tensor) reserve(n->scratch_tensor, &shared);
   for (uint32_t step = 0; step < order.size(); ++step) {
     const auto* layer = object_at<kelp_layer>(n, order[step]);
     for (uint32_t i = 0; i < layer->outputs.count; ++i) {
       const tensor t = element(n, layer->outputs, i);
-      life& l = lives[t];
-      l.bytes = static_cast<uint32_t>(kelp_tensor_bytes(at(t)));
-      l.offset = l.bytes ? kelp_cpu_env_reserve(n, n->env, l.bytes) : 0;
-      at(t).data = l.offset ? kelp_cpu_env_add_buffer(n, n->env, l.offset) : 0;
+      reserve(t, &lives[t]);
       at(t).producer = order[step];
       if (!at(t).data) fail("no buffer for an output of " + name_of(n, order[step]));
     }

@@ -69,6 +69,10 @@ class net_builder {
 
   kelp_tensor& at(tensor t);
 
+  // Gives the convolutions that the fast operator takes to it, with that much shared
+  // scratch memory. Their weights must be packed.
+  void use_fast_convolution(int scratch_bytes);
+
   // Infers shapes, chooses operators, plans the workspace and packs the result.
   // The builder is used up.
   model build();

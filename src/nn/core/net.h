@@ -98,7 +98,10 @@ struct kelp_net {
   uint32_t partial_level;
   kelp_u32_array param_keys;  // ascending
   kelp_u32_array param_values;
-  uint32_t shared_buffer_bytes;
+  union {
+    uint32_t shared_buffer_bytes;  // OpenCL
+    kelp_ref scratch_tensor;       // CPU: what the fast convolutions share, or 0
+  };
 };
 
 // Follows the header of networks whose partial_level isn't 0.

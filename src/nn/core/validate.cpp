@@ -8,6 +8,7 @@
 #include "nn/core/arena.h"
 #include "nn/core/catalogue.h"
 #include "nn/core/driver.h"
+#include "nn/cpu/conv/layer.h"
 #include "nn/cpu/environment.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/selector.h"
@@ -33,8 +34,9 @@ class validator {
     if (!owners_) return kelp_no_memory;
     const uint32_t header = net_->partial_level ? kelp_partial_header_bytes : sizeof(kelp_net);
     if (take(0, header) != claim::fresh) return kelp_bad_argument;
-    return env() && pools() && tensors() && layers() && producers() && params() ? kelp_ok
-                                                                                : kelp_bad_argument;
+    return env() && pools() && tensors() && shared() && layers() && producers() && params()
+               ? kelp_ok
+               : kelp_bad_argument;
   }
 
  private:
@@ -106,6 +108,11 @@ class validator {
     return true;
   }
 
+  bool shared() {
+    const kelp_ref scratch = net_->device_key == kelp_device_cpu ? net_->scratch_tensor : 0;
+    return !scratch || take(scratch, sizeof(kelp_tensor)) == claim::repeated;
+  }
+
   // Activations are records that the tensor list named before.
   bool activations(const kelp_ref_list& refs) {
     if (!list(refs)) return false;
@@ -123,6 +130,15 @@ class validator {
       if (!is_new(ref, sizeof(kelp_tensor))) return false;
       const auto* tensor = object_at<kelp_tensor>(net_, ref);
       if (tensor->data && (tensor->data < 8 || tensor->data - 8 >= net_->const_size)) return false;
+    }
+    return true;
+  }
+
+  // Tensors that only a convolution operator names.
+  bool channel_arrays(kelp_ref op) {
+    const auto* self = object_at<convolution_op>(net_, op);
+    for (const kelp_ref ref : {self->multiplier_tensor, self->shift_tensor}) {
+      if (ref && take(ref, sizeof(kelp_tensor)) == claim::refused) return false;
     }
     return true;
   }
@@ -156,6 +172,7 @@ class validator {
             !kelp_cpu_op_serves(word & ~kelp_stored_type, type->kind)) {
           return false;
         }
+        if (op == &cpu_convolution && !channel_arrays(layer->op)) return false;
       }
     }
     return true;

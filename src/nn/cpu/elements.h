@@ -1,7 +1,6 @@
 // The element types that operators compute with, and tensors of them.
 #pragma once
 
-#include <cmath>
 #include <type_traits>
 
 #include "nn/cpu/half.h"
@@ -22,18 +21,7 @@ inline constexpr bool is_float_element =
 
 // a * b + c with one rounding to the element type.
 inline float fused(float a, float b, float c) { return __builtin_fmaf(a, b, c); }
-inline f16 fused(f16 a, f16 b, f16 c) {
-  // The product and, but for bits that can't matter, the sum are exact in double
-  // precision. Rounding that to odd keeps the second rounding from erring.
-  const double exact = double{a} * b + c;
-  auto narrow = static_cast<float>(exact);
-  if (narrow != exact && exact == exact) {
-    auto bits = std::bit_cast<uint32_t>(narrow);
-    if (std::abs(double{narrow}) > std::abs(exact)) --bits;
-    narrow = std::bit_cast<float>(bits | 1);
-  }
-  return narrow;
-}
+inline f16 fused(f16 a, f16 b, f16 c) { return cpu_fma_f16(a, b, c); }
 
 // A tensor's elements by item, channel and row. Rows are dense.
 template <typename Element>
@@ -63,19 +51,24 @@ inline const kelp_tensor* bound_output(kelp_net* net, const kelp_layer& layer, u
   return tensor && tensor->ptr ? tensor : nullptr;
 }
 
-// Constant i of a layer when it has `count` elements of that size inside the
-// weights, else null.
+// A constant's values when it has `count` elements of that size inside the weights,
+// else null.
+template <typename Element>
+const Element* constant_values(const kelp_net* net, const kelp_tensor& tensor, int64_t count) {
+  const uint64_t end = uint64_t{tensor.data} + static_cast<uint64_t>(count) * sizeof(Element);
+  if (count < 0 || element_bytes(tensor.dtype) != sizeof(Element) || tensor.data < 8 ||
+      end > uint64_t{net->const_size} + 8) {
+    return nullptr;
+  }
+  return static_cast<const Element*>(const_data(net, tensor));
+}
+// The same of constant i of a layer.
 template <typename Element>
 const Element* constant_values(const kelp_net* net, const kelp_layer& layer, uint32_t i,
                                int64_t count) {
   if (i >= layer.consts.count) return nullptr;
-  const auto* tensor = object_at<kelp_tensor>(net, element(net, layer.consts, i));
-  const uint64_t end = uint64_t{tensor->data} + static_cast<uint64_t>(count) * sizeof(Element);
-  if (element_bytes(tensor->dtype) != sizeof(Element) || tensor->data < 8 ||
-      end > uint64_t{net->const_size} + 8) {
-    return nullptr;
-  }
-  return static_cast<const Element*>(const_data(net, *tensor));
+  return constant_values<Element>(net, *object_at<kelp_tensor>(net, element(net, layer.consts, i)),
+                                  count);
 }
 
 // Calls run(Element{}) for the tensor's element type; 101 when it has another.

@@ -97,3 +97,4 @@ extern const kelp_op_type cpu_kind116;
 extern const kelp_op_type cpu_eltwise_5d;
 extern const kelp_op_type cpu_kind65;
 extern const kelp_op_type cpu_conv3d;
+extern const kelp_op_type cpu_convolution_fast;

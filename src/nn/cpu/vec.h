@@ -1,5 +1,5 @@
-// Vectors of floats as wide as the processor's, with fused multiply-add. Results
-// don't depend on the width: lanes never mix.
+// Vectors as wide as the processor's, with fused multiply-add. Results don't depend on
+// the width: lanes never mix.
 #pragma once
 
 #include <cstring>
@@ -11,18 +11,30 @@ constexpr int vec_lanes = 8;
 constexpr int vec_lanes = 4;
 #endif
 
-typedef float vec_f32 __attribute__((vector_size(vec_lanes * sizeof(float))));
+// A vector of 32-bit values.
+template <typename Value>
+struct vector_of {
+  typedef Value type __attribute__((vector_size(vec_lanes * sizeof(Value))));
+};
+template <typename Value>
+using vec = typename vector_of<Value>::type;
+using vec_f32 = vec<float>;
 
-inline vec_f32 vec_load(const float* from) {
-  vec_f32 v;
+template <typename Value>
+vec<Value> vec_load(const Value* from) {
+  vec<Value> v;
   std::memcpy(&v, from, sizeof v);
   return v;
 }
 
-inline void vec_store(float* to, vec_f32 v) { std::memcpy(to, &v, sizeof v); }
+template <typename Value>
+void vec_store(Value* to, vec<Value> v) {
+  std::memcpy(to, &v, sizeof v);
+}
 
-inline vec_f32 vec_all(float value) {
-  vec_f32 r;
+template <typename Value>
+vec<Value> vec_all(Value value) {
+  vec<Value> r;
   for (int i = 0; i < vec_lanes; ++i) r[i] = value;
   return r;
 }

@@ -1,0 +1,98 @@
+// What both convolution operators read of their layer.
+#pragma once
+
+#include "nn/cpu/conv/conv.h"
+#include "nn/cpu/ops/call.h"
+
+struct convolution_op {
+  uint32_t type;
+  uint32_t scratch_offset;
+  kelp_ref multiplier_tensor;  // quantisation by channel, or 0
+  kelp_ref shift_tensor;
+  uint32_t scratch_bytes;
+  uint32_t reserved[5];
+};
+static_assert(sizeof(convolution_op) == 40);
+
+struct convolution_layer {
+  explicit convolution_layer(const shape_rule_context& s)
+      : border_type(static_cast<uint32_t>(s.w(11).v)),
+        group(s.w(12).v),
+        kernel_h(s.w(14).v),
+        kernel_w(s.w(15).v),
+        stride_h(s.w(16).v),
+        stride_w(s.w(17).v),
+        dilation_h(s.w(18).v),
+        dilation_w(s.w(19).v),
+        pad_top(s.w(20).v),
+        pad_left(s.w(21).v),
+        pad_bottom(s.w(22).v),
+        pad_right(s.w(23).v),
+        bias_term(s.w(24).v),
+        activation(static_cast<uint32_t>(s.w(34).v)),
+        multiplier(s.w(29).v),
+        shift(s.byte(123).v),
+        per_channel(s.w(35) == 1) {}
+
+  bool is_depthwise(const kelp_dims& in, const kelp_dims& out) const {
+    return group == in.c && group == out.c;
+  }
+  bool is_padded() const { return pad_top > 0 || pad_left > 0 || pad_bottom > 0 || pad_right > 0; }
+  bool has_negative_pad() const {
+    return pad_top < 0 || pad_left < 0 || pad_bottom < 0 || pad_right < 0;
+  }
+
+  uint32_t border_type;
+  int group;
+  int kernel_h, kernel_w, stride_h, stride_w, dilation_h, dilation_w;
+  int pad_top, pad_left, pad_bottom, pad_right;
+  int bias_term;
+  uint32_t activation;
+  int32_t multiplier, shift;
+  bool per_channel;
+};
+
+// Whether the padded input has a window for every output.
+inline bool windows_fit(const convolution_layer& p, const kelp_dims& in, const kelp_dims& out) {
+  const int pads = p.is_padded() ? 1 : 0;
+  const auto fits = [](int64_t extent, int64_t count, int kernel, int stride, int dilation) {
+    return kernel > 0 && stride > 0 && dilation > 0 && count > 0 &&
+           extent >= (count - 1) * stride + int64_t{kernel - 1} * dilation + 1;
+  };
+  return fits(in.h + pads * (int64_t{p.pad_top} + p.pad_bottom), out.h, p.kernel_h, p.stride_h,
+              p.dilation_h) &&
+         fits(in.w + pads * (int64_t{p.pad_left} + p.pad_right), out.w, p.kernel_w, p.stride_w,
+              p.dilation_w);
+}
+
+// The layer's geometry and border, for its first item and group.
+template <typename Element>
+conv_args<Element> make_conv_args(const op_call& call, const convolution_layer& p) {
+  const tensor_view<Element> in(call.in), out(call.out);
+  conv_args<Element> a = {};
+  a.depthwise = p.is_depthwise(in.dims, out.dims);
+  a.input = in.data;
+  a.in_channels = a.depthwise ? in.dims.c : in.dims.c / p.group;
+  a.in_h = in.dims.h;
+  a.in_w = in.dims.w;
+  a.in_plane = in.strides.c;
+  a.in_row = in.strides.h;
+  a.output = out.data;
+  a.out_channels = a.depthwise ? out.dims.c : out.dims.c / p.group;
+  a.out_h = out.dims.h;
+  a.out_w = out.dims.w;
+  a.out_plane = out.strides.c;
+  a.out_row = out.strides.h;
+  a.kernel_h = p.kernel_h;
+  a.kernel_w = p.kernel_w;
+  a.stride_h = p.stride_h;
+  a.stride_w = p.stride_w;
+  a.dilation_h = p.dilation_h;
+  a.dilation_w = p.dilation_w;
+  if (p.is_padded()) {
+    a.pad_top = p.pad_top;
+    a.pad_left = p.pad_left;
+  }
+  a.outside = border::constant;
+  return a;
+}
