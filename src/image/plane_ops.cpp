@@ -15,6 +15,8 @@ struct Plane {
   int pitch;
   Sample* row(int y) const { return data + int64_t{y} * pitch; }
 };
+template <typename Sample>
+Plane(Sample*, int) -> Plane<Sample>;  // clang 14 doesn't find this out by itself
 
 // dst = rule(sample of each source), for every pixel.
 template <typename Rule, typename Out, typename... In>
