@@ -17,7 +17,8 @@ constexpr int kFewestLevels = 2;  // level 1 only takes over what level 2 finds
 // The frames' levels by halvings; 0 is not used.
 using FlowLevels = FlowLevel[kMaxFlowLevel + 1];
 
-// Which cells of each level hold motion: one byte a cell, 0 for none.
+// Which cells of each level hold motion: one byte a cell, 0 for none. The coarsest
+// level has no mask and is searched as a whole.
 using MotionMasks = Scratch<uint8_t>[kMaxFlowLevel + 1];
 
 // The largest number of halvings, up to `wanted`, that leaves a whole patch.
@@ -62,7 +63,7 @@ int FindMotion(const FlowLevels& levels, int count, MotionMasks& moving) {
   maxfilter_3x3(nullptr, mask, mask, columns, rows, columns, 1);
 
   PlaneView finer = {mask, columns, rows, columns};
-  for (int l = 2; l <= count; ++l) {
+  for (int l = 2; l < count; ++l) {
     const FlowGrid& flow = levels[l].flow;
     if (!moving[l].Allocate(nullptr, size_t(flow.width()) * flow.height())) {
       return QHDR_ERR_NO_MEMORY;
@@ -84,7 +85,7 @@ int PatchFlowLevels(FlowLevels& levels, int count, bool robust) {
     PatchGradients gradients;
     QHDR_TRY(gradients.Create(nullptr, level->ref, level->flow.width(), level->flow.height()));
     if (robust) {
-      SearchLevel(level, gradients, l, l < count ? moving[l].get() : nullptr);
+      SearchLevel(level, gradients, l, moving[l].get());
       if (l > 2) QHDR_TRY(RegulariseLevelFlow(level, l));
     } else {
       QHDR_TRY(SearchLevelPlain(level, gradients, 2 * l));

@@ -108,6 +108,8 @@ TEST_F(LocalAlign, MatchesTheExposuresFirst) {
   EXPECT_GT(maps.ShareNear(6, 4), 0.95);
   ASSERT_EQ(Align(dark, normal, &maps), QHDR_OK);
   EXPECT_GT(maps.ShareNear(-6, -4), 0.95);
+  ASSERT_EQ(Align(dark, dark, &maps), QHDR_OK);
+  EXPECT_TRUE(maps.AllEqual(0));
 }
 
 // The maps still hold the motion that the frame was warped by; it must not be
