@@ -5,19 +5,34 @@
 
 #include "image/image.h"
 
+struct ModelDesc;
 struct ModelRunner;
 
 constexpr int32_t kPortraitModel = 39;
 
-// Makes a runner for one model. Returns 0, 2 (`out` or the model's number refused)
-// or 4. A runner may be there after a failure too: destroy it in any case.
+// Makes a runner for one model. Returns 0, 2 (`out` or the model's number refused),
+// 4, 12 (a model that isn't built in), or the inference runtime's code. A runner may
+// be there after a failure too: destroy it in any case.
 [[nodiscard]] int ModelRunner_Create(void* mem, int32_t modelId, ModelRunner** out);
+
+// The same for a model that the caller describes.
+[[nodiscard]] int ModelRunner_CreateFrom(void* mem, int32_t modelId, const ModelDesc& desc,
+                                         ModelRunner** out);
 
 // Frees the runner and sets *runner to null; null does nothing.
 void ModelRunner_Destroy(ModelRunner** runner);
 
-// Runs the model on an image (0x801, 0x802 or 0x201) or a rectangle of it, turned
-// by `rotation` degrees. Returns QHDR_ERR_PORTRAIT as long as the portrait model
-// isn't built in.
+// Makes the network's input from an image (0x801, 0x802 or 0x201) or a part of it,
+// turned clockwise by `rotation` degrees.
+//   crop     includes its last column and row; null for the whole image
+//   buffer   receives packed pixels of 3 bytes, as large as the model's input
+// Returns 0, 2, 4 or the code of a resizer.
 [[nodiscard]] int ModelRunner_Process(ModelRunner* runner, const Image* image, const Rect* crop,
                                       uint32_t rotation, uint8_t* buffer);
+
+// Runs the model on such an input. `out` receives its output: planes of scores, or of
+// masks for models that find single things. Returns 0, 2 or the runtime's code.
+[[nodiscard]] int ModelRunner_GetOutput(ModelRunner* runner, const uint8_t* buffer, float* out);
+
+[[nodiscard]] int ModelRunner_GetOutputSize(const ModelRunner* runner, uint32_t* width,
+                                            uint32_t* height, uint32_t* channels);

@@ -1,0 +1,69 @@
+#include "face/model_engine.h"
+
+#include "nn/core/tensor.h"
+#include "platform/memory.h"
+
+namespace {
+
+// Bytes of all pixels become planes of floats.
+void Normalize(const TensorDesc& desc, const uint8_t* image, PixelOrder order, float* planes) {
+  const int64_t pixels = int64_t{desc.height} * desc.width;
+  const bool interleaved = order == PixelOrder::kInterleaved;
+  for (int c = 0; c < desc.channels; ++c) {
+    const uint8_t* from = image + (interleaved ? c : c * pixels);
+    const int step = interleaved ? desc.channels : 1;
+    float* to = planes + c * pixels;
+    if (desc.passThrough) {
+      for (int64_t i = 0; i < pixels; ++i) to[i] = from[i * step];
+    } else {
+      const float mean = desc.mean[c], scale = desc.scale[c];
+      for (int64_t i = 0; i < pixels; ++i) to[i] = (from[i * step] - mean) / scale;
+    }
+  }
+}
+
+constexpr int32_t kDense[4] = {1, 1, 1, 1};
+
+}  // namespace
+
+int ModelEngine::Init(void* mem, const EngineDesc& desc) {
+  const EmbeddedModel& model = desc.model;
+  if (!model.graph || !model.weights) return kelp_bad_argument;
+  mem_ = mem;
+  desc_ = &desc;
+  // The runtime aligns the workspace itself, and may lose 15 bytes by that.
+  const uint32_t bytes = QelN_query_model(model.graph, kelp_query_work_size) + 15;
+  workspace_ = MMemAlloc(mem, bytes);
+  if (!workspace_) return kelp_no_memory;
+  return static_cast<int>(QelN_load_model(&net_, model.graph, model.graphBytes, model.weights,
+                                          model.weightsBytes, workspace_, bytes, nullptr));
+}
+
+int ModelEngine::Run(const uint8_t* const* inputs, float* const* outputs, PixelOrder order) {
+  if (!inputs || !outputs || !net_) return kelp_bad_argument;
+  Scratch<float> planes[kMaxModelTensors];
+  for (int i = 0; i < desc_->inputCount; ++i) {
+    const TensorDesc& desc = desc_->inputs[i];
+    const int64_t count = int64_t{desc.height} * desc.width * desc.channels;
+    if (!planes[i].Allocate(mem_, count)) return kelp_no_memory;
+    Normalize(desc, inputs[i], order, planes[i].get());
+    QelN_set_input_align(net_, i, kDense);
+    QelN_set_input_data(net_, i, planes[i].get());
+    QelN_set_input_type(net_, i, kelp_f32);
+    QelN_set_input_layout(net_, i, kelp_planar);
+  }
+  for (int i = 0; i < desc_->outputCount; ++i) {
+    QelN_set_output_align(net_, i, kDense);
+    QelN_set_output_data(net_, i, outputs[i]);
+    QelN_set_output_type(net_, i, kelp_f32);
+    QelN_set_output_layout(net_, i, kelp_planar);
+  }
+  return static_cast<int>(QelN_forward(net_, nullptr));
+}
+
+void ModelEngine::Release() {
+  if (net_) QelN_release(net_);
+  net_ = nullptr;
+  MMemFree(mem_, workspace_);
+  workspace_ = nullptr;
+}

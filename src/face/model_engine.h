@@ -1,0 +1,31 @@
+// Runs one network on 8-bit images.
+#pragma once
+
+#include "face/model_desc.h"
+#include "nn/core/qeln.h"
+
+enum class PixelOrder { kInterleaved = 0, kPlanar = 1 };
+
+class ModelEngine {
+ public:
+  ModelEngine() = default;
+  ~ModelEngine() { Release(); }
+  ModelEngine(const ModelEngine&) = delete;
+  ModelEngine& operator=(const ModelEngine&) = delete;
+
+  // Loads the network; its description and model must outlive the engine. Returns 0,
+  // 1 (no memory), 2 (no model) or the runtime's code. Called once.
+  [[nodiscard]] int Init(void* mem, const EngineDesc& desc);
+
+  // Takes an image for each input and a buffer for each output, of the sizes that the
+  // description names. Returns 0, 1, 2 (null array) or the runtime's code.
+  [[nodiscard]] int Run(const uint8_t* const* inputs, float* const* outputs, PixelOrder order);
+
+  void Release();
+
+ private:
+  void* mem_ = nullptr;
+  const EngineDesc* desc_ = nullptr;
+  kelp_net* net_ = nullptr;
+  void* workspace_ = nullptr;
+};

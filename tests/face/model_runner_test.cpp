@@ -1,0 +1,146 @@
+#include "face/model_runner.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+#include "face/area_resize.h"
+#include "face/instance_masks.h"
+#include "face/model_desc.h"
+#include "net_builder.h"
+#include "platform/memory_testing.h"
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+TEST(ModelRunnerTest, KnowsThePortraitModelOnly) {
+  const int64_t blocks = LiveBlockCount();
+  ModelRunner* runner = nullptr;
+  EXPECT_EQ(ModelRunner_Create(nullptr, 0, &runner), 2);
+  EXPECT_EQ(ModelRunner_Create(nullptr, 10000, &runner), 2);
+  EXPECT_EQ(runner, nullptr);
+  float score;
+  uint8_t pixel[3] = {};
+  EXPECT_EQ(ModelRunner_Create(nullptr, 5, &runner), 12);
+  EXPECT_EQ(ModelRunner_GetOutput(runner, pixel, &score), 2);
+  ModelRunner_Destroy(&runner);
+
+  ASSERT_EQ(ModelRunner_Create(nullptr, kPortraitModel, &runner), 0);
+  EXPECT_EQ(ModelRunner_Create(nullptr, kPortraitModel, &runner), 2);
+  uint32_t width, height, channels;
+  ASSERT_EQ(ModelRunner_GetOutputSize(runner, &width, &height, &channels), 0);
+  EXPECT_EQ(width, 320u);
+  EXPECT_EQ(height, 320u);
+  EXPECT_EQ(channels, 2u);
+  const Bytes gray(3 * 320 * 320, 128);
+  std::vector<float> scores(2 * 320 * 320, NAN);
+  EXPECT_EQ(ModelRunner_GetOutput(runner, gray.data(), scores.data()), 0);
+  EXPECT_TRUE(std::isfinite(scores.front()) && std::isfinite(scores.back()));
+  ModelRunner_Destroy(&runner);
+  EXPECT_EQ(runner, nullptr);
+  EXPECT_EQ(LiveBlockCount(), blocks);
+}
+
+// A model of one 1 x 1 convolution: out = weights * in + bias.
+class TinyModel {
+ public:
+  TinyModel(OutputMode mode, int inputs, int outputs, std::vector<float> weights,
+            std::vector<float> bias, int side = 2) {
+    net_builder net;
+    const auto in = net.input({1, inputs, side, side, 1});
+    net.output(net.add(
+        kind_convolution, {in}, [&](layer_words words) { words.set(13, {outputs}).set(24, 1); },
+        {net_builder::floats(weights.data(), weights.size(), {outputs, inputs, 1, 1, 1}),
+         net_builder::floats(bias.data(), bias.size(), {outputs, 1, 1, 1, 1})}));
+    model_ = net.build();
+    desc = {mode, 1, side, side, side, side, outputs, {}};
+    desc.engines[0].model = {model_.graph.data(), model_.graph_bytes(), model_.weights.data(),
+                             model_.weights_bytes()};
+    desc.engines[0].inputCount = desc.engines[0].outputCount = 1;
+    desc.engines[0].inputs[0] = {side, side, inputs, {}, {1, 1, 1, 1}, true};
+    desc.engines[0].outputs[0] = {side, side, outputs, {}, {}, false};
+  }
+  ~TinyModel() { ModelRunner_Destroy(&runner_); }
+
+  std::vector<float> Run(const Bytes& image, int modelId = 1) {
+    EXPECT_EQ(ModelRunner_CreateFrom(nullptr, modelId, desc, &runner_), 0);
+    std::vector<float> out(desc.outputWidth * desc.outputHeight * desc.outputChannels);
+    EXPECT_EQ(ModelRunner_GetOutput(runner_, image.data(), out.data()), 0);
+    return out;
+  }
+
+  ModelDesc desc;
+
+ private:
+  model model_;
+  ModelRunner* runner_ = nullptr;
+};
+
+TEST(ModelRunnerTest, SeparatesInterleavedPixels) {
+  const Bytes image = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12};
+  TinyModel scores(OutputMode::kScores, 3, 1, {1, 100, 10000}, {0});
+  EXPECT_EQ(scores.Run(image), (std::vector<float>{30201, 60504, 90807, 121110}));
+  TinyModel aux(OutputMode::kScoresWithAux, 4, 1, {1, 100, 10000, 1e6f}, {0});
+  EXPECT_EQ(aux.Run(image), (std::vector<float>{30201, 60504, 90807, 121110}));
+  // The model whose first plane becomes the second class's probability.
+  TinyModel mask(OutputMode::kTwoClassMask, 3, 2, {0, 0, 0, 1, 0, 0}, {1, 0});
+  EXPECT_NEAR(mask.Run(image, 44)[1], 1 / (1 + std::exp(-3.0f)), 1e-6f);
+}
+
+TEST(ModelRunnerTest, TurnsTheFrame) {
+  ModelRunner* runner = nullptr;
+  ASSERT_EQ(ModelRunner_Create(nullptr, kPortraitModel, &runner), 0);
+  ImageGuard frame;
+  ASSERT_EQ(CreateImage(frame.out(), 640, 480, 0x802, nullptr), 0);
+  for (int y = 0; y < 480; ++y) {
+    std::fill_n(Row<uint8_t>(*frame, 0, y), 640, y >= 400 ? 200 : 20);  // a bright lower edge
+    if (y < 240) std::fill_n(Row<uint8_t>(*frame, 1, y), 640, 128);
+  }
+  Bytes input(3 * 320 * 320);
+  const auto sample = [&](int x, int y) { return input[(y * 320 + x) * 3]; };
+  const struct {
+    uint32_t rotation;
+    int x, y;  // where the lower edge goes
+  } cases[] = {{0, 160, 310}, {90, 10, 160}, {180, 160, 10}, {270, 310, 160}};
+  for (const auto& c : cases) {
+    ASSERT_EQ(ModelRunner_Process(runner, frame.get(), nullptr, c.rotation, input.data()), 0);
+    EXPECT_NEAR(sample(c.x, c.y), 200, 2) << c.rotation;
+    EXPECT_NEAR(sample(319 - c.x, 319 - c.y), 20, 2) << c.rotation;
+  }
+  const Rect lower = {100, 420, 300, 470}, outside = {700, 0, 800, 100};
+  ASSERT_EQ(ModelRunner_Process(runner, frame.get(), &lower, 0, input.data()), 0);
+  EXPECT_NEAR(sample(0, 0), 200, 2);
+  EXPECT_EQ(ModelRunner_Process(runner, frame.get(), &outside, 0, input.data()), 2);
+  ModelRunner_Destroy(&runner);
+}
+
+Bytes ResizeGray(const Bytes& src, int width, int height, int newWidth, int newHeight) {
+  Bytes dst(newWidth * newHeight);
+  EXPECT_EQ(
+      ResizeAreaU8(src.data(), width, width, height, dst.data(), newWidth, newWidth, newHeight, 1),
+      0);
+  return dst;
+}
+
+TEST(AreaResizeTest, AveragesWhatAPixelCovers) {
+  EXPECT_EQ(ResizeGray({1, 2, 2, 2}, 2, 2, 1, 1), Bytes{2});
+  EXPECT_EQ(ResizeGray({255, 255, 255, 255, 254, 255, 255, 255, 255}, 3, 3, 1, 1), Bytes{254});
+  EXPECT_EQ(ResizeGray({0, 90, 240}, 3, 1, 2, 1), (Bytes{30, 190}));
+  EXPECT_EQ(ResizeGray({7, 9, 200}, 3, 1, 3, 1), (Bytes{7, 9, 200}));
+  EXPECT_EQ(ResizeGray({0, 100}, 2, 1, 4, 1), (Bytes{0, 0, 100, 100}));
+}
+
+TEST(InstanceMasksTest, KeepsOneOfEachThing) {
+  // Cells 0 and 1 show the same left half, cell 2 the right half; cell 3 isn't sure.
+  const float scores[] = {0.9f, 0.95f, 0.99f, 0.4f};
+  const float masks[] = {1, 0, 1, 0, 1, 0, 1, 0, 0, 1, 0, 1, 1, 1, 1, 1};
+  int cells[kMaxInstances], count;
+  ASSERT_EQ(DecodeInstanceMasks(nullptr, {scores, 2, masks, 2, 2}, cells, &count), 0);
+  ASSERT_EQ(count, 2);
+  EXPECT_EQ(cells[0], 2);
+  EXPECT_EQ(cells[1], 1);
+}
+
+}  // namespace
