@@ -1,0 +1,43 @@
+// Owner of a region labeller.
+#pragma once
+
+#include <cstdint>
+
+#include "image/label.h"
+
+// The 8-connected regions of 255 in a gray mask.
+class MaskRegions {
+ public:
+  explicit MaskRegions(void* mem) : mem_(mem) {}
+  ~MaskRegions() { FreeLabeler(mem_, &context_); }
+  MaskRegions(const MaskRegions&) = delete;
+  MaskRegions& operator=(const MaskRegions&) = delete;
+
+  // Labels a mask, at most maxRegions - 1 regions. Further masks must have the size
+  // and the limit of the first. Returns 0 or 4.
+  [[nodiscard]] int Find(const Image* mask, int maxRegions) {
+    if (!context_.labels) {
+      QHDR_TRY(InitLabeler(mem_, &context_, 0, 0, mask->width, mask->height, mask->pitch[0],
+                           mask->height, maxRegions));
+    }
+    LabelComponents(mem_, &context_, mask->plane[0], 8, 255, true);
+    return context_.regionCount < 0 ? QHDR_ERR_NO_MEMORY : QHDR_OK;
+  }
+
+  // In the order in which they were found.
+  const LabelRegion* begin() const { return context_.regions; }
+  const LabelRegion* end() const { return context_.regions + context_.regionCount; }
+  const LabelRegion& operator[](int index) const { return context_.regions[index]; }
+
+  // For each pixel of row y the index of its region plus 1, or 0.
+  const uint32_t* Labels(int y) const { return context_.labels + int64_t{y} * context_.width; }
+
+ private:
+  void* mem_;
+  LabelContext context_ = {};
+};
+
+inline Rect Bounds(const LabelRegion& region) {
+  return {static_cast<int32_t>(region.left), static_cast<int32_t>(region.top),
+          static_cast<int32_t>(region.right) + 1, static_cast<int32_t>(region.bottom) + 1};
+}
