@@ -27,6 +27,10 @@ class GhostRectCollector {
   bool full_ = false;
 };
 
+// Adds a rectangle. A full list starts over with one rectangle that covers the whole
+// image, behind which further ones go.
+void AppendGhostRect(GhostRectList* list, const Rect& rect, int width, int height);
+
 // Sorts the ghosts of a 0/255 difference mask by whether the reference is bright
 // there.
 //   diffMap    gray
@@ -43,9 +47,8 @@ class GhostRectCollector {
 void SplitRectsByMaskCount(const Image* mask, GhostRectList* rects, GhostRectList* out);
 
 // Appends the rectangles of the mask's 255 regions: to `overlapping` those that
-// overlap a rectangle of `reference`, to `separate` the rest. The other list of the
-// caller has no say. A list that is full becomes one rectangle that covers the
-// mask, behind which further ones go. Returns 0 or 4.
+// overlap a rectangle of `reference`, to `separate` the rest. `other`, the caller's
+// second list, has no say. Returns 0 or 4.
 [[nodiscard]] int GhostRectsFromMask(void* mem, const Image* mask, GhostRectList* separate,
                                      GhostRectList* overlapping, const GhostRectList& reference,
                                      const GhostRectList& other);

@@ -1,0 +1,92 @@
+// Plane operations on whole images: plane 0, 8 bits a sample. Images of one call
+// are equally large.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+
+#include "image/image.h"
+#include "image/label.h"
+#include "image/lookup_table.h"
+#include "image/plane_ops.h"
+#include "image/row_bands.h"
+#include "image/upscale.h"
+#include "image/vector_loop.h"
+
+// out[x] = pixel(in[x]...) for a row. `out` may be one of the inputs.
+template <typename Out, typename Function, typename... In>
+inline void MapRow(Out* out, int width, const Function& pixel, const In*... in) {
+  QHDR_VECTOR_LOOP
+  for (int x = 0; x < width; ++x) out[x] = static_cast<Out>(pixel(in[x]...));
+}
+
+// dst = pixel(src...) for every pixel. dst may be one of the sources.
+template <typename Function, typename... Source>
+void MapPixels(Image* dst, const Function& pixel, const Source*... src) {
+  // Small images aren't worth a thread.
+  const int chunk = std::max((1 << 20) / std::max(dst->width, 1), 1);
+  ForRowBands(dst->height, chunk, [&](int top, int bottom) {
+    for (int y = top; y < bottom; ++y) {
+      MapRow(Row<uint8_t>(*dst, 0, y), dst->width, pixel, Row<const uint8_t>(*src, 0, y)...);
+    }
+  });
+}
+
+inline void FillRect(Image* image, const Rect& rect, uint8_t value) {
+  if (rect.right <= rect.left) return;
+  for (int y = rect.top; y < rect.bottom; ++y) {
+    std::memset(Row<uint8_t>(*image, 0, y) + rect.left, value, Width(rect));
+  }
+}
+
+inline void FillGray(Image* image, uint8_t value) {
+  FillRect(image, {0, 0, image->width, image->height}, value);
+}
+
+inline void CopyGray(Image* dst, const Image* src) {
+  CopyPlane(dst->plane[0], dst->pitch[0], src->plane[0], src->pitch[0], src->width, src->height);
+}
+
+inline void ApplyLut(const Image* src, Image* dst, const uint8_t lut[256]) {
+  AdjustImgByTable(src->plane[0], src->width, src->height, src->pitch[0], dst->plane[0],
+                   dst->pitch[0], lut);
+}
+
+// 255 where src is at least t, else 0.
+inline void Threshold(const Image* src, Image* dst, int t) {
+  ThresholdPlane(src->plane[0], src->width, src->height, src->pitch[0], dst->plane[0],
+                 dst->pitch[0], t);
+}
+
+// Masks, in place.
+inline void Dilate(Image* mask, int r) {
+  DilateMask(mask->plane[0], mask->pitch[0], mask->width, mask->height, r, nullptr);
+}
+inline void Erode(Image* mask, int r) {
+  ErodeMask(mask->plane[0], mask->pitch[0], mask->width, mask->height, r, nullptr);
+}
+inline void Intersect(Image* mask, const Image* other) {
+  AndMask(mask->plane[0], mask->pitch[0], other->plane[0], other->pitch[0], mask->plane[0],
+          mask->pitch[0], mask->width, mask->height);
+}
+[[nodiscard]] inline int Open(void* mem, Image* mask, int r) {
+  return EraseSmallBlobs(mem, mask->plane[0], mask->width, mask->height, mask->pitch[0], r);
+}
+[[nodiscard]] inline int Close(void* mem, Image* mask, int r) {
+  return FillMaskGaps(mem, mask->plane[0], mask->width, mask->height, mask->pitch[0], r);
+}
+
+// 3 x 3 maximum and minimum, in place.
+inline void MaxFilter(Image* image) {
+  MaxFilter3x3InPlace(image->plane[0], image->width, image->height, image->pitch[0]);
+}
+inline void MinFilter(Image* image) {
+  MinFilter3x3InPlace(image->plane[0], image->width, image->height, image->pitch[0]);
+}
+
+// Enlarges src by 1 << shift into all of dst.
+inline void Upscale(const Image* src, Image* dst, int shift) {
+  ScaleCopyPlane(dst->plane[0], dst->width, dst->height, dst->pitch[0], src->plane[0], src->width,
+                 src->height, src->pitch[0], nullptr, shift);
+}

@@ -1,0 +1,19 @@
+// Brings the colours of one frame to those of another, channel by channel.
+#pragma once
+
+#include <cstdint>
+
+#include "image/image.h"
+
+struct ChannelLuts {
+  uint8_t b[256];
+  uint8_t g[256];
+  uint8_t r[256];
+};
+
+// The tables that give `src` the channel distributions of `ref`, both 0x201.
+ChannelLuts MatchChannels(const Image* src, const Image* ref);
+
+// The same for whole frames, 0x801 or 0x802, measured on copies an eighth as
+// large a side. Returns 0, 4 or the code of a failed step.
+[[nodiscard]] int MatchFrameColors(void* mem, const Image* src, const Image* ref, ChannelLuts* out);
