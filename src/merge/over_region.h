@@ -1,5 +1,4 @@
-// The over-exposed frame's ghosts, the edges of clipped areas, and the mixer that
-// the repairs share.
+// The over-exposed frame's ghosts, and the edges of clipped areas.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +12,7 @@ enum class OverRegionPass { kAlign = 0, kReplace = 1 };
 // Replaces ghosts of the over-exposed frame by the normal frame in its colours.
 //   normal, over  0x801 or 0x802; `over` changes inside the rectangle only, and
 //                 not at all after a failure
-//   ghostMask     gray, as large as the frames
+//   ghostMask     as large as the frames; plane 0 counts
 //   rect          left and top on multiples of 32
 //   work          an image of over's size and format, overwritten; one serves all
 //                 rectangles
@@ -23,10 +22,6 @@ enum class OverRegionPass { kAlign = 0, kReplace = 1 };
                                        const Image* ghostMask, Rect rect,
                                        const uint32_t histNormal[256], const uint32_t histOver[256],
                                        OverRegionPass pass, Image* work);
-
-// a = (a * (128 - w) + b * w + 64) >> 7 in both planes of two 0x801 or 0x802 images;
-// chroma takes the weight of its block's top-left pixel. Weights run from 0 to 128.
-void BlendByWeight(Image* a, const Image* b, const Image* weights);
 
 // Marks the edges of the frame's clipped areas with the brightest luma around.
 //   small    gray or 0x604 copy of the frame, divided by 1 << shift; overwritten

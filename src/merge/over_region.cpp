@@ -1,0 +1,120 @@
+#include "merge/over_region.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "image/box_filter.h"
+#include "image/crop.h"
+#include "image/histogram.h"
+#include "merge/gray_ops.h"
+#include "merge/match_colors.h"
+#include "merge/weighted_blend.h"
+#include "platform/memory.h"
+#include "registration/motion_field.h"
+#include "registration/motion_warp.h"
+#include "registration/transform.h"
+
+namespace {
+
+constexpr int kBlock = 16;
+
+// A block offset map for an image of the given size, all zero.
+struct Offsets {
+  int columns, rows;
+  Scratch<int32_t> x, y;
+
+  [[nodiscard]] int Make(void* mem, int width, int height) {
+    columns = OffsetMapSize(width, kBlock);
+    rows = OffsetMapSize(height, kBlock);
+    const size_t count = static_cast<size_t>(columns) * rows;
+    if (!x.Allocate(mem, count) || !y.Allocate(mem, count)) return QHDR_ERR_NO_MEMORY;
+    std::fill_n(x.get(), count, 0);
+    std::fill_n(y.get(), count, 0);
+    return QHDR_OK;
+  }
+};
+
+// Warps the rectangle of the over-exposed frame to where the normal frame shows the
+// same, and cuts it out.
+int AlignCut(void* mem, const Image* normalCut, Image* over, const Rect& rect,
+             const uint32_t histNormal[256], const uint32_t histOver[256], Image* work,
+             Image* overCut) {
+  ImageGuard bright(mem);
+  QHDR_TRY(CreateImage(bright.out(), Width(rect), Height(rect), QVL_PAF_GRAY, mem));
+  Offsets cut, full;
+  QHDR_TRY(cut.Make(mem, Width(rect), Height(rect)));
+  QHDR_TRY(full.Make(mem, over->width, over->height));
+
+  // The normal luma at the over-exposed brightness, with its local detail as it was.
+  uint8_t lut[256];
+  MatchHistLut(histNormal, histOver, lut);
+  QHDR_TRY(BoxFilter(mem, normalCut, bright.get(), 1, nullptr));
+  MapPixels(
+      bright.get(), [&](int y, int mean) { return std::clamp(y - mean + lut[mean], 0, 255); },
+      normalCut, bright.get());
+
+  QHDR_TRY(CalcMotionField(mem, bright.get(), overCut, cut.x.get(), cut.y.get(), kBlock, 1, nullptr,
+                           0, 1, 16));
+  const int columns = std::min(cut.columns, full.columns - rect.left / kBlock);
+  const int rows = std::min(cut.rows, full.rows - rect.top / kBlock);
+  for (int row = 0; row < rows; ++row) {
+    const int to = (rect.top / kBlock + row) * full.columns + rect.left / kBlock;
+    std::copy_n(&cut.x[row * cut.columns], columns, &full.x[to]);
+    std::copy_n(&cut.y[row * cut.columns], columns, &full.y[to]);
+  }
+  QHDR_TRY(WarpByMotionField(mem, over, work, full.x.get(), full.y.get(), kBlock, &rect));
+  return CopyImageRect(overCut, nullptr, work, &rect);
+}
+
+// Replaces what the over-exposed cut shows differently inside the mask.
+int BlendCut(void* mem, const Image* normal, const Image* recolored, Image* over, const Image* mask,
+             const uint8_t overToNormal[256], OverRegionPass pass) {
+  ImageGuard weights(mem);
+  QHDR_TRY(CreateImage(weights.out(), over->width, over->height, QVL_PAF_GRAY, mem));
+  if (pass == OverRegionPass::kReplace) {
+    MapPixels(
+        weights.get(), [](int m) { return m ? 128 : 0; }, mask);
+  } else {
+    ImageGuard smoothOver(mem), smoothRecolored(mem), smoothNormal(mem);
+    for (auto [smooth, image] :
+         {std::pair{&smoothOver, static_cast<const Image*>(over)},
+          std::pair{&smoothRecolored, recolored}, std::pair{&smoothNormal, normal}}) {
+      QHDR_TRY(CreateImage(smooth->out(), over->width, over->height, QVL_PAF_GRAY, mem));
+      QHDR_TRY(BoxFilter(mem, image, smooth->get(), 1, nullptr));
+    }
+    MapPixels(
+        weights.get(),
+        [&](int m, int o, int r, int n) {
+          return m ? DifferenceWeight(std::min(std::abs(o - r), std::abs(overToNormal[o] - n))) : 0;
+        },
+        mask, smoothOver.get(), smoothRecolored.get(), smoothNormal.get());
+  }
+  QHDR_TRY(GrowWeights(mem, weights.get(), 2));
+  BlendByWeight(over, recolored, weights.get());
+  return QHDR_OK;
+}
+
+}  // namespace
+
+int OverRegionAlignBlend(void* mem, const Image* normal, Image* over, const Image* ghostMask,
+                         Rect rect, const uint32_t histNormal[256], const uint32_t histOver[256],
+                         OverRegionPass pass, Image* work) {
+  ImageGuard normalCut(mem), overCut(mem), maskCut(mem), recolored(mem);
+  QHDR_TRY(CropImage(mem, *normal, rect, &normalCut));
+  QHDR_TRY(CropImage(mem, *normal, rect, &recolored));
+  QHDR_TRY(CropImage(mem, *over, rect, &overCut));
+  QHDR_TRY(CropImage(mem, GrayView(*ghostMask), rect, &maskCut));
+
+  ChannelLuts luts;
+  QHDR_TRY(MatchFrameColors(mem, normal, over, &luts));
+  QHDR_TRY(AdjustNVByBGRLuts(recolored.get(), recolored.get(), luts.b, luts.g, luts.r));
+  if (pass == OverRegionPass::kAlign) {
+    QHDR_TRY(AlignCut(mem, normalCut.get(), over, rect, histNormal, histOver, work, overCut.get()));
+  }
+
+  uint8_t overToNormal[256];
+  MatchHistLut(histOver, histNormal, overToNormal);
+  QHDR_TRY(BlendCut(mem, normalCut.get(), recolored.get(), overCut.get(), maskCut.get(),
+                    overToNormal, pass));
+  return CopyImageRect(over, &rect, overCut.get(), nullptr);
+}

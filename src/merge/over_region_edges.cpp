@@ -1,0 +1,60 @@
+#include <algorithm>
+#include <cstdlib>
+
+#include "image/crop.h"
+#include "image/downscale.h"
+#include "image/format.h"
+#include "image/histogram.h"
+#include "merge/gray_ops.h"
+#include "merge/over_region.h"
+
+int ZigzagMask(void* mem, const Image* frame, Image* small, int shift, Image* out, Image* scratch) {
+  QHDR_TRY(DownscaleImage(frame, small, 1 << shift, nullptr));
+  // The edges at small size fit into the scratch plane until they are enlarged.
+  Image edges = GrayView(*small);
+  edges.plane[0] = scratch->plane[0];
+  edges.pitch[0] = PaddedPitch(small->width);
+  QHDR_TRY(OverEdge(mem, small, &edges));
+  Upscale(&edges, out, shift);
+
+  CopyGray(scratch, frame);
+  MaxFilter(scratch);
+  MaxFilter(scratch);
+  MapPixels(
+      out, [](int edge, int luma) { return edge ? luma : 0; }, out, scratch);
+  return QHDR_OK;
+}
+
+int OverEdge(void* mem, const Image* image, Image* out) {
+  const int width = image->width, height = image->height;
+  ImageGuard bright(mem);
+  QHDR_TRY(CreateImage(bright.out(), width, height, QVL_PAF_GRAY, mem));
+  Threshold(image, bright.get(), 240);
+  Dilate(bright.get(), 1);
+  Erode(bright.get(), 1);
+  QHDR_TRY(Open(mem, bright.get(), 2));
+  QHDR_TRY(RemoveSmallBlobsBuf(mem, bright->plane[0], width, height, bright->pitch[0],
+                               width * height / 500));
+  CopyGray(out, bright.get());
+  Erode(out, 2);
+  Dilate(bright.get(), 2);
+  AndNotMask(bright->plane[0], bright->pitch[0], out->plane[0], out->pitch[0], out->plane[0],
+             out->pitch[0], width, height);
+  return QHDR_OK;
+}
+
+void GhostMap(const Image* image, const Image* other, Image* mask, const uint32_t histImage[256],
+              const uint32_t histOther[256]) {
+  uint8_t lut[256];
+  MatchHistLut(histOther, histImage, lut);
+  MapPixels(
+      mask,
+      [&](int m, int y, int otherY) {
+        int difference = std::abs(y - lut[otherY]);
+        // Highlights about to clip say little.
+        if (y >= 248) difference = (difference * (255 - y)) >> 3;
+        if (m == 0 || difference < 9) return m;
+        return std::max(160 - 4 * difference, 0);
+      },
+      mask, image, other);
+}

@@ -1,0 +1,14 @@
+// Brings one exposure's crop to the colours of the other's.
+#pragma once
+
+#include "image/image.h"
+
+// Makes `dst` the picture of `src` in the colours of `ref`. What moved and bright
+// colours are left out of the comparison, unless the result is closer with them.
+//   src, ref, dst  of one size and format: 0x801 or 0x802; 0xF02 for _10Bit
+//   mask           gray; 128 and more is what moved
+// Returns 0 or 4.
+[[nodiscard]] int matchLumByBGR(void* mem, const Image* src, const Image* ref, Image* dst,
+                                const Image* mask);
+[[nodiscard]] int matchLumByBGR_10Bit(void* mem, const Image* src, const Image* ref, Image* dst,
+                                      const Image* mask);

@@ -1,0 +1,46 @@
+// Blends of two-plane frames by a weight for every pixel, which all repairs end in.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "merge/gray_ops.h"
+
+// a = (a * (128 - w) + b * w + 64) >> 7 in both planes of two 0x801 or 0x802 images;
+// chroma takes the weight of its block's top-left pixel. Weights run from 0 to 128.
+void BlendByWeight(Image* a, const Image* b, const Image* weights);
+
+// The weight that replaces one sample by another when the two differ: 0 for
+// differences below 9, then rising, and 128 from 24 on.
+inline int DifferenceWeight(int difference) {
+  if (difference < 9) return 0;
+  return difference < 24 ? 8 * difference - 64 : 128;
+}
+
+// Widens the weights by some pixels and softens their edges. Returns 0 or 4.
+[[nodiscard]] int GrowWeights(void* mem, Image* weights, int pixels);
+
+// out = mix(a, b, weight) for every sample of two-plane 4:2:0 images. Chroma takes
+// the weight of its block's top-left pixel. `out` may be a or b.
+template <typename Sample, typename Mix>
+void BlendPlanes(const Image* a, const Image* b, const Image* weights, Image* out, const Mix& mix) {
+  constexpr int kTile = 256;
+  const int chromaSamples = out->width & ~1, chromaRows = out->height / 2;
+  const int chunk = std::max((1 << 20) / std::max(out->width, 1), 1);
+  ForRowBands(out->height, chunk, [&](int top, int bottom) {
+    for (int y = top; y < bottom; ++y) {
+      const uint8_t* weight = Row<uint8_t>(*weights, 0, y);
+      MapRow(Row<Sample>(*out, 0, y), out->width, mix, Row<const Sample>(*a, 0, y),
+             Row<const Sample>(*b, 0, y), weight);
+      if (y % 2 || y / 2 >= chromaRows) continue;
+      for (int left = 0; left < chromaSamples; left += kTile) {
+        const int count = std::min(chromaSamples - left, kTile);
+        uint8_t pairWeight[kTile];
+        for (int x = 0; x < count; x += 2) pairWeight[x] = pairWeight[x + 1] = weight[left + x];
+        MapRow(Row<Sample>(*out, 1, y / 2) + left, count, mix,
+               Row<const Sample>(*a, 1, y / 2) + left, Row<const Sample>(*b, 1, y / 2) + left,
+               pairWeight);
+      }
+    }
+  });
+}

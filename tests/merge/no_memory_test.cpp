@@ -1,0 +1,156 @@
+// Every stage must end well when any one of its allocations fails.
+#include <functional>
+
+#include "merge/diff_map.h"
+#include "merge/diff_mask.h"
+#include "merge/ghost_rects.h"
+#include "merge/ghost_regions.h"
+#include "merge/over_region.h"
+#include "merge/region_blend.h"
+#include "merge/warp_repair.h"
+#include "platform/memory_testing.h"
+#include "registration/transform.h"
+#include "support/test_plane.h"
+
+namespace {
+
+constexpr int kWidth = 224, kHeight = 160;
+constexpr Rect kRect = {32, 32, 192, 160};
+constexpr LumTorrent kLum = {4, 9, 248, 200};
+
+struct Images {
+  Images() {
+    for (TestImage* image : {&small, &smallDark, &frame, &dark, &frame10, &dark10}) {
+      const int level = image == &small || image == &frame || image == &frame10 ? 200 : 90;
+      image->Fill(
+          [=](int plane, int x, int y) { return plane ? 128 : level + (x / 8 + y / 8) % 2 * 40; });
+    }
+    mask.Fill([](int, int x, int y) { return x >= 64 && x < 160 && y >= 32 && y < 128 ? 255 : 0; });
+    for (uint32_t& count : hist) count = 100;
+  }
+  TestImage small{kWidth, kHeight, QVL_PAF_YUV444P}, smallDark{kWidth, kHeight, QVL_PAF_YUV444P},
+      frame{kWidth, kHeight, QVL_PAF_NV12}, dark{kWidth, kHeight, QVL_PAF_NV12},
+      work{kWidth, kHeight, QVL_PAF_NV12}, frame10{kWidth, kHeight, QVL_PAF_P010_LSB},
+      dark10{kWidth, kHeight, QVL_PAF_P010_LSB}, bgr{kWidth, kHeight, QVL_PAF_BGR24},
+      mask{kWidth, kHeight, QVL_PAF_GRAY}, out{kWidth, kHeight, QVL_PAF_GRAY},
+      out2{kWidth, kHeight, QVL_PAF_GRAY}, quarter{56, 40, QVL_PAF_YUV444P},
+      cut{Width(kRect), Height(kRect), QVL_PAF_NV12},
+      cut10{Width(kRect), Height(kRect), QVL_PAF_P010_LSB};
+  GhostRectList rects = {}, others = {};
+  int64_t flag = 0;
+  uint32_t hist[256];
+  uint8_t lut[256] = {};
+  std::vector<int32_t> offsets =
+      std::vector<int32_t>(OffsetMapSize(kWidth) * OffsetMapSize(kHeight));
+};
+
+const struct {
+  const char* name;
+  std::function<int(Images&)> run;
+} kStages[] = {
+    {"CalcDiffMap",
+     [](Images& i) {
+       return CalcDiffMap(nullptr, i.small.get(), i.smallDark.get(), i.out.get(), i.out2.get(), 4,
+                          kLum, 1, nullptr);
+     }},
+    {"DeghostDiffMap",
+     [](Images& i) {
+       return DeghostDiffMap(nullptr, i.small.get(), i.smallDark.get(), i.out.get());
+     }},
+    {"ScaleDiffImg",
+     [](Images& i) {
+       return ScaleDiffImg(nullptr, i.mask.get(), i.small.get(), &i.rects, &i.others, &i.flag);
+     }},
+    {"GhostRectsFromMask",
+     [](Images& i) {
+       return GhostRectsFromMask(nullptr, i.mask.get(), &i.rects, &i.others, {}, {});
+     }},
+    {"calcHighGhostRect",
+     [](Images& i) {
+       return calcHighGhostRect(nullptr, i.small.get(), i.smallDark.get(), {}, &i.rects);
+     }},
+    {"SGR_BuildGhostMaps",
+     [](Images& i) {
+       return SGR_BuildGhostMaps(nullptr, i.mask.get(), i.small.get(), i.smallDark.get(),
+                                 i.mask.get(), i.out.get(), kLum, i.out2.get(), &i.rects, &i.others,
+                                 &i.flag, 4, 0);
+     }},
+    {"AddOverGhost",
+     [](Images& i) {
+       return AddOverGhost(nullptr, i.small.get(), i.smallDark.get(), i.mask.get(), i.out.get(),
+                           i.hist, i.hist);
+     }},
+    {"construct_diffMask",
+     [](Images& i) {
+       return construct_diffMask(nullptr, i.small.get(), i.smallDark.get(), 90, 200, i.hist, i.hist,
+                                 i.bgr.get(), i.bgr.get(), i.out.get(), i.out2.get(), i.mask.get(),
+                                 i.mask.get());
+     }},
+    {"RepairWarpByRef",
+     [](Images& i) {
+       return RepairWarpByRef(nullptr, i.dark.get(), i.frame.get(), i.mask.get(), i.offsets.data(),
+                              i.offsets.data(), 16, i.hist, i.hist);
+     }},
+    {"RepairWarpByRefBGR",
+     [](Images& i) {
+       return RepairWarpByRefBGR(nullptr, i.dark.get(), i.frame.get(), i.mask.get(),
+                                 i.offsets.data(), i.offsets.data(), 16);
+     }},
+    {"HighGhostBlend",
+     [](Images& i) {
+       return HighGhostBlend(nullptr, i.frame.get(), i.dark.get(), i.frame.get(), i.dark.get(),
+                             i.work.get(), i.mask.get(), i.lut, nullptr, nullptr, 16);
+     }},
+    {"High_BlendNormImgRectMask",
+     [](Images& i) {
+       return High_BlendNormImgRectMask(nullptr, i.frame.get(), i.dark.get(), i.mask.get(),
+                                        i.mask.get(), i.cut.get(), kRect, kLum);
+     }},
+    {"High_BlendNormImgRect_10Bit",
+     [](Images& i) {
+       return High_BlendNormImgRect_10Bit(nullptr, i.frame10.get(), i.dark10.get(), i.mask.get(),
+                                          i.cut10.get(), kRect, kLum, 10);
+     }},
+    {"NoHigh_BlendLowImgRect",
+     [](Images& i) {
+       return NoHigh_BlendLowImgRect(nullptr, i.frame.get(), i.dark.get(), i.mask.get(),
+                                     i.cut.get(), kRect, kLum, 0);
+     }},
+    {"NoHigh_BlendLowImgRect_10Bit",
+     [](Images& i) {
+       return NoHigh_BlendLowImgRect_10Bit(nullptr, i.frame10.get(), i.dark10.get(), i.mask.get(),
+                                           i.cut10.get(), kRect, kLum, 0, 10);
+     }},
+    {"OverRegionAlignBlend",
+     [](Images& i) {
+       return OverRegionAlignBlend(nullptr, i.dark.get(), i.frame.get(), i.mask.get(), kRect,
+                                   i.hist, i.hist, OverRegionPass::kAlign, i.work.get());
+     }},
+    {"ZigzagMask",
+     [](Images& i) {
+       return ZigzagMask(nullptr, i.frame.get(), i.quarter.get(), 2, i.out.get(), i.work.get());
+     }},
+};
+
+TEST(NoMemory, EndsEveryStageWithoutALeak) {
+  Images images;
+  for (const auto& stage : kStages) {
+    SCOPED_TRACE(stage.name);
+    const int64_t blocks = LiveBlockCount();
+    int failures = 0;
+    for (int allocation = 1;; ++allocation) {
+      FailAllocation(allocation);
+      const int result = stage.run(images);
+      if (FailAllocation(0)) {  // the stage needs no more than this
+        EXPECT_EQ(result, QHDR_OK);
+        break;
+      }
+      ASSERT_TRUE(result == QHDR_OK || result == QHDR_ERR_NO_MEMORY) << result;
+      failures += result == QHDR_ERR_NO_MEMORY;
+      ASSERT_EQ(LiveBlockCount(), blocks) << "allocation " << allocation;
+    }
+    EXPECT_GT(failures, 0);
+  }
+}
+
+}  // namespace
