@@ -7,6 +7,7 @@
 #include "image/format.h"
 #include "image/row_bands.h"
 #include "platform/memory.h"
+#include "platform/system.h"
 
 namespace {
 
@@ -36,7 +37,9 @@ void* SvmAllocForKernels(int64_t size) {
   const OCLMgr* manager = hOCLMgr;
   if (!manager || size < 1) return nullptr;
   const cl_bitfield grain = manager->fineGrain() ? CL_MEM_SVM_FINE_GRAIN_BUFFER : 0;
-  return openCL.clSVMAlloc(manager->context, CL_MEM_READ_WRITE | grain, size, 0);
+  void* block = openCL.clSVMAlloc(manager->context, CL_MEM_READ_WRITE | grain, size, 0);
+  if (block) PreferLargePages(block, size);
+  return block;
 }
 
 void* SvmAlloc(void*, int64_t size) {

@@ -1,6 +1,4 @@
 // The memory operations for machines without the phone's base library.
-#include <sys/mman.h>
-
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
@@ -9,6 +7,7 @@
 
 #include "platform/memory.h"
 #include "platform/memory_testing.h"
+#include "platform/system.h"
 
 namespace {
 
@@ -26,11 +25,10 @@ bool MustFail() {
 int64_t RoundUp(int64_t value, int64_t unit) { return (value + unit - 1) / unit * unit; }
 
 void* HeapAlloc(int64_t size) {
-  // Pages that are first touched one by one cost more than most filters do.
   const bool large = size >= 2 * kHugePage;
   const int64_t alignment = large ? kHugePage : kAlignment;
   void* block = std::aligned_alloc(alignment, RoundUp(size, alignment));
-  if (block && large) madvise(block, RoundUp(size, alignment), MADV_HUGEPAGE);
+  if (block) PreferLargePages(block, RoundUp(size, alignment));
   return block;
 }
 

@@ -1,6 +1,7 @@
 #include "platform/system.h"
 
 #include <sched.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -27,6 +28,14 @@ void PinThreadToProcessorsFrom([[maybe_unused]] int first) {
   for (int i = first; i < ConfiguredProcessors(); ++i) CPU_SET(i, &processors);
   sched_setaffinity(0, sizeof processors, &processors);
 #endif
+}
+
+void PreferLargePages(void* block, int64_t bytes) {
+  constexpr uintptr_t kLargePage = 2 << 20;
+  const uintptr_t start = reinterpret_cast<uintptr_t>(block);
+  const uintptr_t first = (start + kLargePage - 1) & ~(kLargePage - 1);
+  const uintptr_t end = (start + static_cast<uintptr_t>(bytes)) & ~(kLargePage - 1);
+  if (first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
 }
 
 bool ReadProcessorOnline(int processor, bool* online) {

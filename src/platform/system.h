@@ -1,6 +1,8 @@
 // Facts about the phone: system properties and processors.
 #pragma once
 
+#include <cstdint>
+
 // Longest value of a system property, with its final zero.
 constexpr int kPropertyValueMax = 92;
 
@@ -17,6 +19,10 @@ int OnlineProcessors();
 // Restricts the calling thread to processors `first` and above. Does nothing off
 // Android: the machine's own scheduling stays as it is.
 void PinThreadToProcessorsFrom(int first);
+
+// Asks for large pages in a fresh block that is about to be filled. The first touch of
+// 4 KiB pages costs more than most filters do. Small blocks stay as they are.
+void PreferLargePages(void* block, int64_t bytes);
 
 // Reads whether a processor is online, or switches it. False when the system
 // doesn't tell or refuses, and always off Android unless a test gave a folder.
