@@ -2,10 +2,13 @@
 #include <benchmark/benchmark.h>
 
 #include <cstdlib>
+#include <memory>
 
 #include "gpu/construct.h"
 #include "gpu/gpu_brighten.h"
+#include "gpu/gpu_fusion.h"
 #include "gpu/gpu_low_chroma.h"
+#include "gpu/gpu_norm_low_over.h"
 #include "gpu/gpu_resize.h"
 #include "gpu/gpu_warp.h"
 #include "gpu/svm_image.h"
@@ -143,6 +146,39 @@ void LowChroma(benchmark::State& state) {
   });
 }
 
+// All of a run's fusion in input mode 4.
+void FusePair(benchmark::State& state) {
+  Stage s;
+  Image* const frames[] = {s.frames[0].get(), s.frames[1].get()};
+  Image* const maps[] = {s.small.get(), s.small.get()};
+  const uint32_t fds[2] = {};
+  Run(state, [&]() -> int {
+    const std::unique_ptr<QHDR_FUSION_CTX, decltype(&DestroyGpuFusionContext)> ctx(
+        CreateGpuFusionContext(nullptr, s.handle, frames, fds, s.frames[2].get(), 0, maps, 2, 0, 8,
+                               3, 0),
+        &DestroyGpuFusionContext);
+    if (!ctx) return QHDR_ERR_NO_MEMORY;
+    ctx->refMapImage = s.small.get();
+    ctx->maskImage = s.planes[0].get();
+    QHDR_TRY(GpuFusionRun(ctx.get()));
+    return GpuFusionUV(ctx.get());
+  });
+}
+
+// The luma in input mode 1; LowChroma is the rest.
+void FuseThree(benchmark::State& state) {
+  Stage s;
+  Image* const frames[] = {s.frames[0].get(), s.frames[1].get(), s.frames[2].get(),
+                           s.planes[0].get(), s.planes[1].get()};
+  const uint32_t fds[5] = {};
+  const int32_t roles[11] = {0, 1, 2, 0, 0, 0, 0, 3, 4};
+  const QHDR_FACE faces = {1, nullptr, nullptr};
+  Run(state, [&] {
+    return GpuFusionNormLowOver(nullptr, s.handle, frames, fds, s.frames[3].get(), 0, roles,
+                                s.planes[1].get(), &faces, s.small.get());
+  });
+}
+
 #define STAGE(name) \
   BENCHMARK(name)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime()
 STAGE(OpenDevice);
@@ -154,5 +190,7 @@ STAGE(Brighten);
 STAGE(CropResize);
 STAGE(SubtractDelta);
 STAGE(LowChroma);
+STAGE(FusePair);
+STAGE(FuseThree);
 
 }  // namespace

@@ -133,7 +133,9 @@ class LumaFusion {
       if (l >= 3 && level.width * level.height >= kMinRangeSamples) {
         KeepError(ctx_, ControlRange(level));
       }
-      if (ctx_.mode == 3 && l == kAdjLevel) QHDR_TRY(GpuAdjustLuminance(ctx_));
+      if (ctx_.mode == 3 && l == kAdjLevel && kAdjLevel > ctx_.mapShift) {
+        QHDR_TRY(GpuAdjustLuminance(ctx_));
+      }
     }
     return QHDR_OK;
   }

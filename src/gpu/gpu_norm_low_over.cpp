@@ -222,8 +222,9 @@ class FourFusion {
                             fine.data, coarse.data, fine.data, 12, multiplier, l < 2 ? 8 : 0,
                             coarse.width, coarse.height, coarse.pitch, fine.width, fine.height,
                             fine.pitch));
-      if (l < kHostLevel) continue;
-      QHDR_TRY(UseOnHost(handle_, fine.data, Bytes(fine), [&] { return ControlRange(fine); }));
+      if (l >= kHostLevel && fine.width * fine.height >= kMinRangeSamples) {
+        QHDR_TRY(ControlRange(fine));
+      }
       if (l == kHostLevel && portrait) {
         QHDR_TRY(OnHostLevel([&] { return KeepPortraits(*portrait); }));
       }
@@ -235,12 +236,13 @@ class FourFusion {
     return sizeof(int16_t) * plane.pitch * plane.height;
   }
 
-  static int ControlRange(const GpuPlane& level) {
-    if (level.width * level.height < kMinRangeSamples) return QHDR_OK;
-    const LevelRange range =
-        MeasureLevelRange(level.data, level.width, level.height, level.pitch, 0.9f);
-    ApplyLevelRange(range, level.data, level.width, level.height, level.pitch);
-    return QHDR_OK;
+  int ControlRange(const GpuPlane& level) {
+    return UseOnHost(handle_, level.data, Bytes(level), [&] {
+      const LevelRange range =
+          MeasureLevelRange(level.data, level.width, level.height, level.pitch, 0.9f);
+      ApplyLevelRange(range, level.data, level.width, level.height, level.pitch);
+      return int{QHDR_OK};
+    });
   }
 
   // Lets the host work on all planes of kHostLevel.

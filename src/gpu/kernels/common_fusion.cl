@@ -32,6 +32,37 @@ int4 Expand(Plane plane, int width, int height, int pitch, int x, int y, int rou
                 (on.y + on.z + 8 * rounded) >> 4, (between.y + between.z + 2 * rounded) >> 2);
 }
 
+// What a coarser level adds to the 2 x 2 samples of its cell (x, y). `fine` and `out` may
+// be one plane.
+//
+// AddDetail: a frame's weighted detail, which is all that `fine` has beyond `coarse`.
+void AddDetail(int4 coarse, int x, int y, Plane fine, int finePitch, Plane weight, int weightPitch,
+               global short* out, int outPitch, int width, int height, int add, int rounding,
+               int bits) {
+  const int values[4] = {coarse.x, coarse.y, coarse.z, coarse.w};
+  for (int i = 0; i < 4; ++i) {
+    const int column = 2 * x + i % 2;
+    const int row = 2 * y + i / 2;
+    if (column >= width || row >= height) continue;
+    const int detail = fine[row * finePitch + column] - values[i];
+    const int share = (detail * weight[row * weightPitch + column] + rounding) >> bits;
+    global short* sum = &out[row * outPitch + column];
+    *sum = (short)(add ? *sum + share : share);
+  }
+}
+// AddCoarse: itself, to `fine` times scale / 2^bits.
+void AddCoarse(int4 coarse, int x, int y, Plane fine, global short* out, int pitch, int width,
+               int height, int scale, int bits) {
+  const int values[4] = {coarse.x, coarse.y, coarse.z, coarse.w};
+  for (int i = 0; i < 4; ++i) {
+    const int column = 2 * x + i % 2;
+    const int row = 2 * y + i / 2;
+    if (column >= width || row >= height) continue;
+    const int at = row * pitch + column;
+    out[at] = (short)(values[i] + ((fine[at] * scale) >> bits));
+  }
+}
+
 // A frame's share of 4096 among frames whose weights add up to sum.
 short Share(int weight, int sum) { return (short)(((sum >> 1) + weight * 4096) / sum); }
 

@@ -161,19 +161,11 @@ kernel void HDRFUNC_46(global short* pImgDown, global short* pImgUp, global shor
                        global short* pFusion, int Down_Width, int Down_Height, int Down_Pitch,
                        int Up_Width, int Up_Height, int Up_Pitch, int Weight_Pitch,
                        int Fusion_Pitch, int add_flag, int max_value_half, int max_depth) {
-  const int cellX = get_global_id(0);
-  const int cellY = get_global_id(1);
-  const int4 coarse = Expand(pImgDown, Down_Width, Down_Height, Down_Pitch, cellX, cellY, 1);
-  const int values[4] = {coarse.x, coarse.y, coarse.z, coarse.w};
-  for (int i = 0; i < 4; ++i) {
-    const int x = 2 * cellX + i % 2;
-    const int y = 2 * cellY + i / 2;
-    if (x >= Up_Width || y >= Up_Height) continue;
-    const int detail = pImgUp[y * Up_Pitch + x] - values[i];
-    const int share = (detail * pWeight[y * Weight_Pitch + x] + max_value_half) >> max_depth;
-    global short* sum = &pFusion[y * Fusion_Pitch + x];
-    *sum = (short)(add_flag ? *sum + share : share);
-  }
+  const int x = get_global_id(0);
+  const int y = get_global_id(1);
+  AddDetail(Expand(pImgDown, Down_Width, Down_Height, Down_Pitch, x, y, 1), x, y, pImgUp, Up_Pitch,
+            pWeight, Weight_Pitch, pFusion, Fusion_Pitch, Up_Width, Up_Height, add_flag,
+            max_value_half, max_depth);
 }
 
 // The same for the coarsest level.
@@ -192,15 +184,10 @@ kernel void HDRFUNC_47(global short* pSrc, global short* pWeight, global short* 
 kernel void HDRFUNC_48(global short* pImgDown, global short* pImgUp, int Down_Width,
                        int Down_Height, int Down_Pitch, int Up_Width, int Up_Height, int Up_Pitch,
                        float fScale) {
-  const int cellX = get_global_id(0);
-  const int cellY = get_global_id(1);
-  const int4 coarse = Expand(pImgDown, Down_Width, Down_Height, Down_Pitch, cellX, cellY, 0);
-  const int values[4] = {coarse.x, coarse.y, coarse.z, coarse.w};
-  for (int i = 0; i < 4; ++i) {
-    const int x = 2 * cellX + i % 2;
-    const int y = 2 * cellY + i / 2;
-    if (x < Up_Width && y < Up_Height) pImgUp[y * Up_Pitch + x] += (short)values[i];
-  }
+  const int x = get_global_id(0);
+  const int y = get_global_id(1);
+  AddCoarse(Expand(pImgDown, Down_Width, Down_Height, Down_Pitch, x, y, 0), x, y, pImgUp, pImgUp,
+            Up_Pitch, Up_Width, Up_Height, (int)fScale, 0);
 }
 
 // Brings a level that overshoots back into range, four samples an item.

@@ -15,19 +15,24 @@ kernel void HDRFUNC_28(global uchar* pNorm, global uchar* pLow, global uchar* pO
   const int x = get_global_id(0);
   const int y = get_global_id(1);
   const int trust = pGhost[y * Ghost_Pitch + x];
-  const int outside = Signed(pBrightTable, pZigZagMask[y * Ghost_Pitch + x], 0);
-  const int norm = (Signed(pNormTable, pNorm[y * Norm_Pitch + x], 0) * outside) >> 12;
+  const int mask = pZigZagMask[y * Ghost_Pitch + x];
+  int norm = Signed(pNormTable, pNorm[y * Norm_Pitch + x], 0);
   const int low = (Signed(pLowTable, pLow[y * Low_Pitch + x], 0) * trust) >> 7;
   const int over = Signed(pOverTable, pOver[y * Over_Pitch + x], 0);
-  const int bright = (Signed(pLowTable, pBrightLow[y * Bright_Pitch + x], 0) * trust) >> 7;
-  const int edge = (bright * (4095 - outside)) >> 12;
+  int bright = 0;
+  if (mask != 0) {
+    const int outside = Signed(pBrightTable, mask, 0);
+    norm = (norm * outside) >> 12;
+    bright = (Signed(pLowTable, pBrightLow[y * Bright_Pitch + x], 0) * trust) >> 7;
+    bright = (bright * (4095 - outside)) >> 12;
+  }
 
   const int at = y * Weight_Pitch + x;
-  const int sum = norm + low + over + edge;
+  const int sum = norm + low + over + bright;
   pWeiNorm[at] = sum < 1 ? 4096 : Share(norm, sum);
   pWeiLow[at] = sum < 1 ? 0 : Share(low, sum);
   pWeiOver[at] = sum < 1 ? 0 : Share(over, sum);
-  pWeiBrightLow[at] = sum < 1 ? 0 : Share(edge, sum);
+  pWeiBrightLow[at] = sum < 1 ? 0 : Share(bright, sum);
 }
 
 // Rounds the sums of Expand in each direction by itself.
@@ -51,18 +56,10 @@ int4 ExpandByRows(Plane plane, int width, int height, int pitch, int x, int y) {
 kernel void HDRFUNC_34(global short* pImgDown, global short* pImgUp, global short* pWeight,
                        global short* pFusion, int Src_Width, int Src_Height, int Src_Pitch,
                        int Dst_Width, int Dst_Height, int Dst_Pitch, int isAdd, int bitShift) {
-  const int cellX = get_global_id(0);
-  const int cellY = get_global_id(1);
-  const int4 coarse = ExpandByRows(pImgDown, Src_Width, Src_Height, Src_Pitch, cellX, cellY);
-  const int values[4] = {coarse.x, coarse.y, coarse.z, coarse.w};
-  for (int i = 0; i < 4; ++i) {
-    const int x = 2 * cellX + i % 2;
-    const int y = 2 * cellY + i / 2;
-    if (x >= Dst_Width || y >= Dst_Height) continue;
-    const int at = y * Dst_Pitch + x;
-    const int share = (pWeight[at] * (pImgUp[at] - values[i])) >> bitShift;
-    pFusion[at] = (short)(isAdd ? pFusion[at] + share : share);
-  }
+  const int x = get_global_id(0);
+  const int y = get_global_id(1);
+  AddDetail(ExpandByRows(pImgDown, Src_Width, Src_Height, Src_Pitch, x, y), x, y, pImgUp, Dst_Pitch,
+            pWeight, Dst_Pitch, pFusion, Dst_Pitch, Dst_Width, Dst_Height, isAdd, 0, bitShift);
 }
 
 // The same for the coarsest level.
@@ -77,17 +74,10 @@ kernel void HDRFUNC_33(global short* pFusion, global short* pWeight, global shor
 kernel void HDRFUNC_35(global short* pFusion, global short* pSmallWeight, global short* pBigWeight,
                        int BitShift, int multipler, int ScaleShift, int Src_Width, int Src_Height,
                        int Src_Pitch, int Dst_Width, int Dst_Height, int Dst_Pitch) {
-  const int cellX = get_global_id(0);
-  const int cellY = get_global_id(1);
-  const int4 coarse = ExpandByRows(pSmallWeight, Src_Width, Src_Height, Src_Pitch, cellX, cellY);
-  const int values[4] = {coarse.x, coarse.y, coarse.z, coarse.w};
-  for (int i = 0; i < 4; ++i) {
-    const int x = 2 * cellX + i % 2;
-    const int y = 2 * cellY + i / 2;
-    if (x >= Dst_Width || y >= Dst_Height) continue;
-    const int at = y * Dst_Pitch + x;
-    pFusion[at] = (short)(values[i] + ((pBigWeight[at] * multipler) >> ScaleShift));
-  }
+  const int x = get_global_id(0);
+  const int y = get_global_id(1);
+  AddCoarse(ExpandByRows(pSmallWeight, Src_Width, Src_Height, Src_Pitch, x, y), x, y, pBigWeight,
+            pFusion, Dst_Pitch, Dst_Width, Dst_Height, multipler, ScaleShift);
 }
 
 // Where the low frame may not be used (pGhost, 0 to 128), moving things could show twice:

@@ -16,13 +16,13 @@ Place PlaceOf(int at, float scale, int size) {
   return place;
 }
 
+// Between two columns of a row of any samples, times 256.
+#define BETWEEN_COLUMNS(row, column) \
+  ((row)[(column).before] * (256 - (column).weight) + (row)[(column).behind] * (column).weight)
+
 uchar Resampled(const global uchar* src, int pitch, Place column, Place row, int rounding) {
-  const global uchar* upper = src + row.before * pitch;
-  const global uchar* lower = src + row.behind * pitch;
-  const int above =
-      upper[column.before] * (256 - column.weight) + upper[column.behind] * column.weight;
-  const int below =
-      lower[column.before] * (256 - column.weight) + lower[column.behind] * column.weight;
+  const int above = BETWEEN_COLUMNS(src + row.before * pitch, column);
+  const int below = BETWEEN_COLUMNS(src + row.behind * pitch, column);
   return (uchar)((above * (256 - row.weight) + below * row.weight + rounding) >> 16);
 }
 
@@ -43,12 +43,8 @@ kernel void HDRFUNC_43(global short* src_ptr, global short* dst_ptr, int src_ste
   const int y = get_global_id(1);
   const Place column = PlaceOf(x, (float)src_cols / (float)dst_cols, src_cols);
   const Place row = PlaceOf(y, (float)src_rows / (float)dst_rows, src_rows);
-  const global short* upper = src_ptr + row.before * src_step;
-  const global short* lower = src_ptr + row.behind * src_step;
-  const int above =
-      upper[column.before] * (256 - column.weight) + upper[column.behind] * column.weight;
-  const int below =
-      lower[column.before] * (256 - column.weight) + lower[column.behind] * column.weight;
+  const int above = BETWEEN_COLUMNS(src_ptr + row.before * src_step, column);
+  const int below = BETWEEN_COLUMNS(src_ptr + row.behind * src_step, column);
   // Both have 24 bits; four are dropped first, so that the sum keeps to 32.
   dst_ptr[y * dst_step + x] =
       (short)(((above >> 4) * (256 - row.weight) + (below >> 4) * row.weight + 2048) >> 12);
