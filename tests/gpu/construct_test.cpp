@@ -4,6 +4,7 @@
 #include "image/extremum_filter.h"
 #include "image/histogram.h"
 #include "image/upscale.h"
+#include "merge/weighted_blend.h"
 
 namespace {
 
@@ -28,6 +29,36 @@ TEST_P(Construct, EnlargedPlanesEqualTheHosts) {
                                src->width, src->height, src->pitch[0], rect, variant));
       EXPECT_TRUE(SameImages(large, dst)) << "by " << (1 << variant);
     }
+  }
+}
+
+TEST_P(Construct, FramesAreRecolouredAndMixedAsOnTheHost) {
+  constexpr int kWidth = 70, kHeight = 46;
+  uint8_t tables[3][256];
+  Noise noise(7);
+  for (auto& table : tables) {
+    for (uint8_t& entry : table) entry = noise.Below(256);
+  }
+  for (const uint32_t format : {QVL_PAF_NV12, QVL_PAF_NV21}) {
+    TestImage reference(kWidth, kHeight, format), other(kWidth, kHeight, format),
+        target(kWidth, kHeight, format), mask(kWidth, kHeight, QVL_PAF_GRAY),
+        smallMask(18, 12, QVL_PAF_GRAY);
+    reference.FillNoise(1, 256);
+    other.FillNoise(2, 256);
+    smallMask.FillNoise(3, 129);
+    GpuFrame gpuReference = Frame(reference), gpuOther = Frame(other), gpuTarget = Work(target),
+             gpuMask = Work(mask), gpuSmallMask = Work(smallMask);
+
+    ASSERT_EQ(0, AdjustNVByBGRLuts(reference.get(), target.get(), tables[0], tables[1], tables[2]));
+    ScaleCopyPlane(mask->plane[0], kWidth, kHeight, mask->pitch[0], smallMask->plane[0], 18, 12,
+                   smallMask->pitch[0], nullptr, 2);
+    BlendByWeight(other.get(), target.get(), mask.get());
+
+    ASSERT_EQ(0, GpuConstructImg(handle, gpuReference.get(), gpuReference.fd(), gpuTarget.get(),
+                                 gpuOther.get(), gpuOther.fd(), gpuSmallMask.get(), gpuMask.get(),
+                                 tables[0], tables[1], tables[2], 2));
+    EXPECT_TRUE(SameImages(target, gpuTarget));
+    EXPECT_TRUE(SameImages(other, gpuOther));
   }
 }
 
