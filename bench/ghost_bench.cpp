@@ -67,7 +67,7 @@ void DetectInMode1(benchmark::State& state) {
   }
   state.counters["ghosts"] = rects.count;
 }
-BENCHMARK(DetectInMode1)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(DetectInMode1)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
 void DetectInMode3(benchmark::State& state) {
   Burst& burst = TheBurst();
@@ -85,7 +85,7 @@ void DetectInMode3(benchmark::State& state) {
   }
   state.counters["ghosts"] = high.count + others.count;
 }
-BENCHMARK(DetectInMode3)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(DetectInMode3)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
 void DetectInMode4(benchmark::State& state) {
   Burst& burst = TheBurst();
@@ -111,6 +111,7 @@ BENCHMARK(DetectInMode4)
     ->Arg(0)
     ->Arg(1)
     ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
     ->UseRealTime();
 
 void MaskFrame(benchmark::State& state) {
@@ -130,6 +131,7 @@ BENCHMARK(MaskFrame)
     ->Arg(0)
     ->Arg(1)
     ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
     ->UseRealTime();
 
 void MarkZigzag(benchmark::State& state) {
@@ -140,7 +142,7 @@ void MarkZigzag(benchmark::State& state) {
     Check(ZigzagMask(nullptr, burst.normal.full.get(), small.get(), 2, out.get(), scratch.get()));
   }
 }
-BENCHMARK(MarkZigzag)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(MarkZigzag)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
 // One rectangle of 1024 x 1024 pixels around the figure.
 constexpr Rect kRect = {1504, 992, 2528, 2016};
@@ -164,7 +166,7 @@ void RepairCrop(benchmark::State& state) {
   }
   state.SetItemsProcessed(state.iterations() * Width(kRect) * Height(kRect));
 }
-BENCHMARK(RepairCrop)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(RepairCrop)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
 void BlendRegion(benchmark::State& state) {
   Burst& burst = TheBurst();
@@ -186,6 +188,7 @@ BENCHMARK(BlendRegion)
     ->Arg(0)
     ->Arg(1)
     ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
     ->UseRealTime();
 
 }  // namespace

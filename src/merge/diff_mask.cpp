@@ -20,7 +20,7 @@ void SquaredDifference(const Image* from, const Image* to, const uint8_t lut[256
     above[level] = lut[std::min(level + 1, 255)];
     below[level] = lut[std::max(level - 1, 0)];
   }
-  for (int y = 0; y < out->height; ++y) {
+  ForEachRow(*out, kSlowPixels, [&](int y) {
     const uint8_t* rowFrom = Row<uint8_t>(*from, 0, y);
     const uint8_t* rowTo = Row<uint8_t>(*to, 0, y);
     const uint8_t* pixel = Row<uint8_t>(*bgr, 0, y);
@@ -32,7 +32,7 @@ void SquaredDifference(const Image* from, const Image* to, const uint8_t lut[256
       const int brightest = std::max({pixel[0], pixel[1], pixel[2]});
       result[x] = static_cast<uint8_t>(brightest >= 248 ? square * (255 - brightest) >> 3 : square);
     }
-  }
+  });
 }
 
 // 0 for squared differences below 12, 128 from 144 on.

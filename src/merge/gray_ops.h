@@ -21,15 +21,23 @@ inline void MapRow(Out* out, int width, const Function& pixel, const In*... in) 
   for (int x = 0; x < width; ++x) out[x] = static_cast<Out>(pixel(in[x]...));
 }
 
+// Calls row(y) for every row, side by side where the image is large enough for
+// threads to pay. A row and the odd one below it stay together.
+//   pixels  what a thread takes at least; less for loops that take long for each
+template <typename Function>
+void ForEachRow(const Image& image, int pixels, const Function& row) {
+  const int chunk = (pixels / std::max(image.width, 1) + 2) & ~1;
+  ForRowBands(image.height, chunk, [&](int top, int bottom) {
+    for (int y = top; y < bottom; ++y) row(y);
+  });
+}
+constexpr int kFastPixels = 1 << 20, kSlowPixels = 1 << 17;
+
 // dst = pixel(src...) for every pixel. dst may be one of the sources.
 template <typename Function, typename... Source>
 void MapPixels(Image* dst, const Function& pixel, const Source*... src) {
-  // Small images aren't worth a thread.
-  const int chunk = std::max((1 << 20) / std::max(dst->width, 1), 1);
-  ForRowBands(dst->height, chunk, [&](int top, int bottom) {
-    for (int y = top; y < bottom; ++y) {
-      MapRow(Row<uint8_t>(*dst, 0, y), dst->width, pixel, Row<const uint8_t>(*src, 0, y)...);
-    }
+  ForEachRow(*dst, kFastPixels, [&](int y) {
+    MapRow(Row<uint8_t>(*dst, 0, y), dst->width, pixel, Row<const uint8_t>(*src, 0, y)...);
   });
 }
 

@@ -53,7 +53,7 @@ void Convert(const Image* frame, Image* bgr) {
 template <typename Sample>
 void ExcludeBrightColors(const Image* bgr, Image* excluded) {
   constexpr int kBright = kLevels<Sample> - kLevels<Sample> / 16, kColored = kLevels<Sample> / 2;
-  for (int y = 0; y < bgr->height; ++y) {
+  ForEachRow(*bgr, kSlowPixels, [&](int y) {
     const Sample* pixel = Row<Sample>(*bgr, 0, y);
     uint8_t* out = Row<uint8_t>(*excluded, 0, y);
     for (int x = 0; x < bgr->width; ++x, pixel += 3) {
@@ -61,7 +61,7 @@ void ExcludeBrightColors(const Image* bgr, Image* excluded) {
       const int color = std::abs(b - mean) + std::abs(g - mean) + std::abs(r - mean);
       if (std::max({b, g, r}) > kBright && color > kColored) out[x] = 255;
     }
-  }
+  });
 }
 
 // Counts the channels, leaving out what `excluded` marks (null: nothing).
@@ -104,7 +104,8 @@ void AdjustImgByBGRTable(Image* image, const Image* bgr, const Luts<Sample>& lut
   constexpr int kWhite = kLevels<Sample> - 1, kNeutral = kLevels<Sample> / 2;
   constexpr int kChangeBits = Depth<Sample>::kChangeBits, kFull = 1 << kChangeBits;
   const int atU = image->format == QVL_PAF_NV21, atV = 1 - atU;
-  for (int y = 0; y + 1 < image->height; y += 2) {
+  ForEachRow(*image, kSlowPixels, [&](int y) {
+    if (y % 2 || y + 1 >= image->height) return;
     Sample* chroma = Row<Sample>(*image, 1, y / 2);
     for (int x = 0; x + 1 < image->width; x += 2) {
       int sumU = 0, sumV = 0;
@@ -129,7 +130,7 @@ void AdjustImgByBGRTable(Image* image, const Image* bgr, const Luts<Sample>& lut
       chroma[x + atU] = mix(oldU, sumU);
       chroma[x + atV] = mix(oldV, sumV);
     }
-  }
+  });
 }
 
 // Copies src to dst and gives it the channel distributions of ref.

@@ -63,7 +63,7 @@ void CalcBlendNLDiffMap(const Image& normal, const Image& low, const Image& adju
                         const Image& ghostMask, int highLevel, int highMatch, int bits,
                         Image* out) {
   const int white = 1 << bits, bright = white - (white >> 4);
-  for (int y = 0; y < out->height; ++y) {
+  ForEachRow(*out, kSlowPixels, [&](int y) {
     const Sample* rowNormal = Row<Sample>(normal, 0, y);
     const Sample* rowAdjusted = Row<Sample>(adjusted, 0, y);
     const Sample* meanNormal = Row<Sample>(smoothNormal, 0, y);
@@ -84,7 +84,7 @@ void CalcBlendNLDiffMap(const Image& normal, const Image& low, const Image& adju
       if (upperLow[x] > highMatch && upperNormal[x] > highLevel) difference = 0;
       result[x] = static_cast<uint8_t>(std::min(difference >> (bits - 8), 255));
     }
-  }
+  });
 }
 
 // Up to kBand pixels from the nearer end of a side.
@@ -117,7 +117,7 @@ void FeatherMaskAtRectEdges(Image* mask, const RegionEdgeFlags& border) {
 // rectangle can be pasted without a seam.
 void RampBorderBand(Image* weights, const Image& unsmoothed) {
   const int width = weights->width, height = weights->height;
-  for (int y = 0; y < height; ++y) {
+  ForEachRow(*weights, kSlowPixels, [&](int y) {
     uint8_t* row = Row<uint8_t>(*weights, 0, y);
     const uint8_t* before = Row<uint8_t>(unsmoothed, 0, y);
     const int distance = DistanceToEnd(y, height);
@@ -125,7 +125,7 @@ void RampBorderBand(Image* weights, const Image& unsmoothed) {
       const int factor = distance * DistanceToEnd(x, width);
       row[x] = static_cast<uint8_t>(((256 - factor) * before[x] + factor * row[x] + 128) >> 8);
     }
-  }
+  });
 }
 
 // a = a where the weight is 255, b where it is 0.
@@ -162,7 +162,7 @@ int CompareStructure(void* mem, const Image& normal, const Image& brightLow, Ima
 void AddDifferences(const Image& low, const Image& normal, const Image& brightLow,
                     const Image& adjusted, const Image& ghostMask, LumTorrent lum, int scene,
                     Image* out) {
-  for (int y = 0; y < out->height; ++y) {
+  ForEachRow(*out, kSlowPixels, [&](int y) {
     const uint8_t* rowLow = Row<uint8_t>(low, 0, y);
     const uint8_t* rowNormal = Row<uint8_t>(normal, 0, y);
     const uint8_t* rowBright = Row<uint8_t>(brightLow, 0, y);
@@ -188,7 +188,7 @@ void AddDifferences(const Image& low, const Image& normal, const Image& brightLo
       }
       result[x] = static_cast<uint8_t>(std::min(difference + structure, 255));
     }
-  }
+  });
 }
 
 // The same on 10 bits, of brightness alone.
@@ -196,7 +196,7 @@ void MeasureDifferences10(const Image& low, const Image& normal, const Image& br
                           const Image& adjusted, LumTorrent lum, int scene, int bits, Image* out) {
   const int highLevel = lum.highLevel * (1 << (bits - 8));
   const int highMatch = lum.highMatch * (1 << (bits - 8));
-  for (int y = 0; y < out->height; ++y) {
+  ForEachRow(*out, kSlowPixels, [&](int y) {
     const uint16_t* rowLow = Row<uint16_t>(low, 0, y);
     const uint16_t* rowNormal = Row<uint16_t>(normal, 0, y);
     const uint16_t* rowBright = Row<uint16_t>(brightLow, 0, y);
@@ -210,7 +210,7 @@ void MeasureDifferences10(const Image& low, const Image& normal, const Image& br
       if (rowLow[x] + saturation > highMatch && rowNormal[x] > highLevel) difference = 0;
       result[x] = static_cast<uint8_t>(std::min(difference >> (bits - 8), 255));
     }
-  }
+  });
 }
 
 // Turns the sharp mask into weights for the low crop: the smooth mask decides, and
@@ -219,7 +219,7 @@ template <typename Sample>
 void CalcBlendNLWeights(Image* sharp, const Image& smooth, const Image& normal,
                         const Image& ghostMask, int bits, int scene) {
   const int white = 1 << bits, bright = white - (white >> 3);
-  for (int y = 0; y < sharp->height; ++y) {
+  ForEachRow(*sharp, kSlowPixels, [&](int y) {
     const Sample* rowNormal = Row<Sample>(normal, 0, y);
     const ChromaRow<Sample> chroma(normal, y);
     const uint8_t* rowSmooth = Row<uint8_t>(smooth, 0, y);
@@ -234,7 +234,7 @@ void CalcBlendNLWeights(Image* sharp, const Image& smooth, const Image& normal,
           (bits - 3);
       row[x] = static_cast<uint8_t>(255 - std::min(replaced, 255));
     }
-  }
+  });
 }
 
 }  // namespace

@@ -26,21 +26,17 @@ template <typename Sample, typename Mix>
 void BlendPlanes(const Image* a, const Image* b, const Image* weights, Image* out, const Mix& mix) {
   constexpr int kTile = 256;
   const int chromaSamples = out->width & ~1, chromaRows = out->height / 2;
-  const int chunk = std::max((1 << 20) / std::max(out->width, 1), 1);
-  ForRowBands(out->height, chunk, [&](int top, int bottom) {
-    for (int y = top; y < bottom; ++y) {
-      const uint8_t* weight = Row<uint8_t>(*weights, 0, y);
-      MapRow(Row<Sample>(*out, 0, y), out->width, mix, Row<const Sample>(*a, 0, y),
-             Row<const Sample>(*b, 0, y), weight);
-      if (y % 2 || y / 2 >= chromaRows) continue;
-      for (int left = 0; left < chromaSamples; left += kTile) {
-        const int count = std::min(chromaSamples - left, kTile);
-        uint8_t pairWeight[kTile];
-        for (int x = 0; x < count; x += 2) pairWeight[x] = pairWeight[x + 1] = weight[left + x];
-        MapRow(Row<Sample>(*out, 1, y / 2) + left, count, mix,
-               Row<const Sample>(*a, 1, y / 2) + left, Row<const Sample>(*b, 1, y / 2) + left,
-               pairWeight);
-      }
+  ForEachRow(*out, kFastPixels, [&](int y) {
+    const uint8_t* weight = Row<uint8_t>(*weights, 0, y);
+    MapRow(Row<Sample>(*out, 0, y), out->width, mix, Row<const Sample>(*a, 0, y),
+           Row<const Sample>(*b, 0, y), weight);
+    if (y % 2 || y / 2 >= chromaRows) return;
+    for (int left = 0; left < chromaSamples; left += kTile) {
+      const int count = std::min(chromaSamples - left, kTile);
+      uint8_t pairWeight[kTile];
+      for (int x = 0; x < count; x += 2) pairWeight[x] = pairWeight[x + 1] = weight[left + x];
+      MapRow(Row<Sample>(*out, 1, y / 2) + left, count, mix, Row<const Sample>(*a, 1, y / 2) + left,
+             Row<const Sample>(*b, 1, y / 2) + left, pairWeight);
     }
   });
 }
