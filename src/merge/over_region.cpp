@@ -8,31 +8,10 @@
 #include "image/histogram.h"
 #include "merge/gray_ops.h"
 #include "merge/match_colors.h"
+#include "merge/rect_motion.h"
 #include "merge/weighted_blend.h"
-#include "platform/memory.h"
-#include "registration/motion_field.h"
-#include "registration/motion_warp.h"
-#include "registration/transform.h"
 
 namespace {
-
-constexpr int kBlock = 16;
-
-// A block offset map for an image of the given size, all zero.
-struct Offsets {
-  int columns, rows;
-  Scratch<int32_t> x, y;
-
-  [[nodiscard]] int Make(void* mem, int width, int height) {
-    columns = OffsetMapSize(width, kBlock);
-    rows = OffsetMapSize(height, kBlock);
-    const size_t count = static_cast<size_t>(columns) * rows;
-    if (!x.Allocate(mem, count) || !y.Allocate(mem, count)) return QHDR_ERR_NO_MEMORY;
-    std::fill_n(x.get(), count, 0);
-    std::fill_n(y.get(), count, 0);
-    return QHDR_OK;
-  }
-};
 
 // Warps the rectangle of the over-exposed frame to where the normal frame shows the
 // same, and cuts it out.
@@ -41,10 +20,6 @@ int AlignCut(void* mem, const Image* normalCut, Image* over, const Rect& rect,
              Image* overCut) {
   ImageGuard bright(mem);
   QHDR_TRY(CreateImage(bright.out(), Width(rect), Height(rect), QVL_PAF_GRAY, mem));
-  Offsets cut, full;
-  QHDR_TRY(cut.Make(mem, Width(rect), Height(rect)));
-  QHDR_TRY(full.Make(mem, over->width, over->height));
-
   // The normal luma at the over-exposed brightness, with its local detail as it was.
   uint8_t lut[256];
   MatchHistLut(histNormal, histOver, lut);
@@ -53,17 +28,9 @@ int AlignCut(void* mem, const Image* normalCut, Image* over, const Rect& rect,
       bright.get(), [&](int y, int mean) { return std::clamp(y - mean + lut[mean], 0, 255); },
       normalCut, bright.get());
 
-  QHDR_TRY(CalcMotionField(mem, bright.get(), overCut, cut.x.get(), cut.y.get(), kBlock, 1, nullptr,
-                           0, 1, 16));
-  const int columns = std::min(cut.columns, full.columns - rect.left / kBlock);
-  const int rows = std::min(cut.rows, full.rows - rect.top / kBlock);
-  for (int row = 0; row < rows; ++row) {
-    const int to = (rect.top / kBlock + row) * full.columns + rect.left / kBlock;
-    std::copy_n(&cut.x[row * cut.columns], columns, &full.x[to]);
-    std::copy_n(&cut.y[row * cut.columns], columns, &full.y[to]);
-  }
-  QHDR_TRY(WarpByMotionField(mem, over, work, full.x.get(), full.y.get(), kBlock, &rect));
-  return CopyImageRect(overCut, nullptr, work, &rect);
+  RectMotion motion(mem, rect, over->width, over->height);
+  QHDR_TRY(motion.Measure(bright.get(), overCut));
+  return motion.Warp(over, work, overCut);
 }
 
 // Replaces what the over-exposed cut shows differently inside the mask.

@@ -44,11 +44,11 @@ int RepairNormal(void* mem, const Image* normal, const Image* low, const Image* 
 void RestoreHighlights(const Image& normal, Image* adjusted) {
   for (int y = 0; y < normal.height; ++y) {
     const uint8_t* level = Row<uint8_t>(normal, 0, y);
-    const uint8_t* chroma = Row<uint8_t>(normal, 1, std::min(y / 2, normal.height / 2 - 1));
+    const uint8_t* chroma = Row<uint8_t>(normal, 1, y / 2);
     uint8_t* out = Row<uint8_t>(*adjusted, 0, y);
     for (int x = 0; x < normal.width; ++x) {
       if (level[x] < 249) continue;
-      const uint8_t* pair = chroma + std::min(x & ~1, normal.width / 2 * 2 - 2);
+      const uint8_t* pair = chroma + (x & ~1);
       const int neutral = std::max(8 - std::abs(pair[0] - 128) - std::abs(pair[1] - 128), 0);
       const int own = (neutral * (level[x] - 248) + 4) >> 3;
       out[x] = static_cast<uint8_t>(((8 - own) * out[x] + own * level[x] + 4) >> 3);

@@ -97,17 +97,16 @@ int MatchChannel(void*, const uint32_t* src, const uint32_t* ref, uint16_t* lut)
 }
 
 // Rewrites an image from its own pixels `bgr`, sent through a table for each channel.
-// The more neutral a block was, the more of its old chroma stays. An odd last column or
-// row isn't touched.
+// The more neutral a block was, the more of its old chroma stays.
 template <typename Sample>
 void AdjustImgByBGRTable(Image* image, const Image* bgr, const Luts<Sample>& luts) {
   constexpr int kWhite = kLevels<Sample> - 1, kNeutral = kLevels<Sample> / 2;
   constexpr int kChangeBits = Depth<Sample>::kChangeBits, kFull = 1 << kChangeBits;
   const int atU = image->format == QVL_PAF_NV21, atV = 1 - atU;
   ForEachRow(*image, kSlowPixels, [&](int y) {
-    if (y % 2 || y + 1 >= image->height) return;
+    if (y % 2) return;
     Sample* chroma = Row<Sample>(*image, 1, y / 2);
-    for (int x = 0; x + 1 < image->width; x += 2) {
+    for (int x = 0; x < image->width; x += 2) {
       int sumU = 0, sumV = 0;
       for (int row = y; row < y + 2; ++row) {
         const Sample* pixel = Row<Sample>(*bgr, 0, row) + 3 * x;
@@ -164,10 +163,10 @@ float MeanDifference(const Image& a, const Image& b, const Image& excluded, bool
       rowSum += skip[x] < 128 ? std::abs(rowA[x] - rowB[x]) : 0;
       rowCount += skip[x] < 128;
     }
-    if (withChroma && y % 2 == 0 && y + 1 < a.height) {
+    if (withChroma && y % 2 == 0) {
       const Sample* chromaA = Row<Sample>(a, 1, y / 2);
       const Sample* chromaB = Row<Sample>(b, 1, y / 2);
-      for (int x = 0; x + 1 < a.width; x += 2) {
+      for (int x = 0; x < a.width; x += 2) {
         const int difference =
             std::abs(chromaA[x] - chromaB[x]) + std::abs(chromaA[x + 1] - chromaB[x + 1]);
         rowSum += skip[x] < 128 ? difference : 0;

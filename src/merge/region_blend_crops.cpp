@@ -32,15 +32,12 @@ int SmoothLuma(void* mem, const Image* image, int bits, ImageGuard* out) {
   }
 }
 
-// A row of interleaved chroma, read by luma column. An odd last column shares the
-// pair before it, an odd last row the line above.
+// A row of interleaved chroma, read by luma column.
 template <typename Sample>
 class ChromaRow {
  public:
-  ChromaRow(const Image& image, int y)
-      : row_(Row<Sample>(image, 1, std::min(y / 2, image.height / 2 - 1))),
-        last_(image.width / 2 * 2 - 2) {}
-  const Sample* Pair(int x) const { return row_ + std::min(x & ~1, last_); }
+  ChromaRow(const Image& image, int y) : row_(Row<Sample>(image, 1, y / 2)) {}
+  const Sample* Pair(int x) const { return row_ + (x & ~1); }
   int Saturation(int x, int neutral) const {
     const Sample* pair = Pair(x);
     return std::abs(pair[0] - neutral) + std::abs(pair[1] - neutral);
@@ -52,7 +49,6 @@ class ChromaRow {
 
  private:
   const Sample* row_;
-  int last_;
 };
 
 // How far the normal crop and the adjusted low one differ, on 8 bits. Smoothed lumas

@@ -16,18 +16,15 @@ namespace {
 
 // The larger difference of a 2 x 2 block's two chroma samples, for all its pixels.
 void DiffChroma(const Image* a, const Image* b, Image* out) {
-  const int pairs = out->width / 2, lastRow = std::max(out->height / 2 - 1, 0);
   for (int y = 0; y < out->height; ++y) {
-    const int row = std::min(y / 2, lastRow);
-    const uint8_t* rowA = Row<uint8_t>(*a, 1, row);
-    const uint8_t* rowB = Row<uint8_t>(*b, 1, row);
+    const uint8_t* rowA = Row<uint8_t>(*a, 1, y / 2);
+    const uint8_t* rowB = Row<uint8_t>(*b, 1, y / 2);
     uint8_t* result = Row<uint8_t>(*out, 0, y);
-    for (int x = 0; x < 2 * pairs; x += 2) {
+    for (int x = 0; x < out->width; x += 2) {
       const int first = std::abs(rowA[x] - rowB[x]);
       const int second = std::abs(rowA[x + 1] - rowB[x + 1]);
       result[x] = result[x + 1] = static_cast<uint8_t>(std::max(first, second));
     }
-    if (out->width % 2) result[out->width - 1] = pairs ? result[out->width - 2] : 0;
   }
 }
 

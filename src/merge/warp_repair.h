@@ -1,6 +1,6 @@
-// Repairs what dense motion got wrong. Frames are crops of one ghost rectangle,
-// 0x801 or 0x802; masks are gray crops of the same size. Offset maps hold one
-// value a block, as CalcMotionField writes them.
+// Repairs what dense motion got wrong. Frames are crops of one ghost rectangle, 0x801
+// or 0x802 with even sides; masks are gray crops of the same size. Offset maps hold
+// one value a block, as CalcMotionField writes them.
 #pragma once
 
 #include <cstdint>

@@ -20,19 +20,18 @@ inline int DifferenceWeight(int difference) {
 // Widens the weights by some pixels and softens their edges. Returns 0 or 4.
 [[nodiscard]] int GrowWeights(void* mem, Image* weights, int pixels);
 
-// out = mix(a, b, weight) for every sample of two-plane 4:2:0 images. Chroma takes
-// the weight of its block's top-left pixel. `out` may be a or b.
+// out = mix(a, b, weight) for every sample of two-plane 4:2:0 images with even sides.
+// Chroma takes the weight of its block's top-left pixel. `out` may be a or b.
 template <typename Sample, typename Mix>
 void BlendPlanes(const Image* a, const Image* b, const Image* weights, Image* out, const Mix& mix) {
   constexpr int kTile = 256;
-  const int chromaSamples = out->width & ~1, chromaRows = out->height / 2;
   ForEachRow(*out, kFastPixels, [&](int y) {
     const uint8_t* weight = Row<uint8_t>(*weights, 0, y);
     MapRow(Row<Sample>(*out, 0, y), out->width, mix, Row<const Sample>(*a, 0, y),
            Row<const Sample>(*b, 0, y), weight);
-    if (y % 2 || y / 2 >= chromaRows) return;
-    for (int left = 0; left < chromaSamples; left += kTile) {
-      const int count = std::min(chromaSamples - left, kTile);
+    if (y % 2) return;
+    for (int left = 0; left < out->width; left += kTile) {
+      const int count = std::min(out->width - left, kTile);
       uint8_t pairWeight[kTile];
       for (int x = 0; x < count; x += 2) pairWeight[x] = pairWeight[x + 1] = weight[left + x];
       MapRow(Row<Sample>(*out, 1, y / 2) + left, count, mix, Row<const Sample>(*a, 1, y / 2) + left,

@@ -5,14 +5,13 @@
 namespace {
 
 TEST(BlendByWeight, MixesBothPlanes) {
-  TestImage a(35, 5, QVL_PAF_NV21), b(35, 5, QVL_PAF_NV21), expected(35, 5, QVL_PAF_NV21),
-      weights(35, 5, QVL_PAF_GRAY);
+  TestImage a(34, 6, QVL_PAF_NV21), b(34, 6, QVL_PAF_NV21), expected(34, 6, QVL_PAF_NV21),
+      weights(34, 6, QVL_PAF_GRAY);
   a.FillNoise(1, 256);
   b.FillNoise(2, 256);
   weights.FillNoise(3, 129);
   expected.Fill([&](int plane, int x, int y) {
     const int from = a.bytes(plane).at(x, y), to = b.bytes(plane).at(x, y);
-    if (plane && x == 34) return from;  // an odd last column has no pair
     const int weight = plane ? weights.bytes(0).at(x & ~1, 2 * y) : weights.bytes(0).at(x, y);
     return ((128 - weight) * from + weight * to + 64) >> 7;
   });
