@@ -20,7 +20,7 @@ using LumTorrent = _tag_QHDR_LUMTORRENT;
 // Measures the record over a rectangle inside both images (null: all of `a`);
 // plane 0 is read, one byte a sample. Where B is black everywhere, darkLevel and
 // darkMean keep their values. `bits` is the depth of the statistics, 8 or more.
-// Returns 0 or 4.
+// Allocates nothing and returns 0.
 [[nodiscard]] int CalcLumTorrent(void* mem, const Image* a, const Image* b, LumTorrent* out,
                                  int bits, const Rect* rect);
 
@@ -31,6 +31,6 @@ enum class BinnedDiff {
 
 // How far `a` is from a brighter exposure `b`, leaving out what clips in b.
 // `matched` is b brought to a's brightness. All are equally large; plane 0
-// counts. Returns 0 or 4.
+// counts, and `out` may be `matched`. Allocates nothing and returns 0.
 [[nodiscard]] int CalcBinnedDiffMap(void* mem, const Image* a, const Image* b, const Image* matched,
                                     Image* out, BinnedDiff mode);
