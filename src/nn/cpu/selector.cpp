@@ -91,12 +91,6 @@ bool is_fast(kelp_net* net, kelp_ref layer, uint32_t dtype) {
   return s.f(10) == 0.0f && s.w(34) >= 0 && s.w(34) <= 3;
 }
 
-// Output layers have no output tensor: the tensor they read decides.
-uint32_t choose_for_output_layer(kelp_tensor* in) {
-  if (in && in->layout != kelp_planar5) set_alignment(in, in->dtype);
-  return cpu_output_code;
-}
-
 uint32_t choose(kelp_net* net, kelp_ref layer, uint32_t kind, kelp_tensor* out,
                 const kelp_tensor* in) {
   const uint32_t dtype = out->dtype;
@@ -121,14 +115,13 @@ uint32_t kelp_cpu_create_op(kelp_device*, kelp_net* net, kelp_ref ref) {
   if (!ref || object_at<kelp_layer>(net, ref)->op) return kelp_bad_argument;
   auto* layer = object_at<kelp_layer>(net, ref);
   const uint32_t kind = type_of<kelp_layer_type>(net, ref)->kind;
-  kelp_tensor* in = tensor_at(net, layer->inputs, 0);
+  const kelp_tensor* in = tensor_at(net, layer->inputs, 0);
   uint32_t code = 0;
-  if (kind == kind_output) {
-    code = choose_for_output_layer(in);
-  } else {
-    for (uint32_t i = 0; i < layer->outputs.count; ++i) {
-      code = choose(net, ref, kind, tensor_at(net, layer->outputs, i), in);
-    }
+  // An output layer has no output tensor. The one that it reads keeps the
+  // arrangement that its producer chose.
+  if (kind == kind_output) code = cpu_output_code;
+  for (uint32_t i = 0; i < layer->outputs.count; ++i) {
+    code = choose(net, ref, kind, tensor_at(net, layer->outputs, i), in);
   }
   layer->op = code ? kelp_object_create(net, code) : 0;
   return layer->op ? kelp_ok : kelp_no_memory;

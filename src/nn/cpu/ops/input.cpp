@@ -5,8 +5,9 @@
 
 namespace {
 
-bool same_geometry(const kelp_strides& a, const kelp_strides& b, const kelp_dims& dims) {
-  return a.h == b.h && a.w == b.w && (dims.c == 1 || a.c == b.c) && (dims.n == 1 || a.n == b.n);
+// The last plane counts too: operators read a tensor's padding.
+bool same_geometry(const kelp_strides& a, const kelp_strides& b) {
+  return a.n == b.n && a.c == b.c && a.h == b.h && a.w == b.w;
 }
 
 // A picture that the tensor can take over: luma and chroma must lie alike.
@@ -21,19 +22,23 @@ bool can_adopt_picture(const kelp_binding& user, const kelp_tensor& tensor) {
 uint32_t check_pair(const kelp_binding& user, const kelp_tensor& tensor) {
   const uint32_t from = user.dtype, to = tensor.dtype;
   const bool plain = user.layout == kelp_planar || user.layout == kelp_interleaved;
-  const bool five = (user.layout & ~1u) == kelp_planar5;
-  if (from == 0) return kelp_bad_argument;
+  if (from == 0 && to != kelp_f16) return kelp_bad_argument;
   if (from == kelp_u16) {
     return to == kelp_u16 && tensor.layout == kelp_planar && plain ? kelp_ok : kelp_unsupported;
-  }
-  if (from == to && (from == kelp_f32 || (from == kelp_u8 && user.layout == kelp_planar5))) {
-    return plain || (five && tensor.layout == kelp_planar5) ? kelp_ok : kelp_unsupported;
   }
   if (from == kelp_u8 && (to == kelp_f16 || to == kelp_f32)) {
     return plain ? kelp_ok : kelp_bad_argument;
   }
-  const bool known = from == to || (from == kelp_f32 && to == kelp_f16);
-  return known && plain ? kelp_ok : kelp_unsupported;
+  bool known = false;
+  if (from == kelp_f32 && to == kelp_f32) {
+    const bool five = (user.layout & ~1u) == kelp_planar5;
+    known = plain || (five && tensor.layout == kelp_planar5);
+  } else if (from == kelp_u8 && to == kelp_u8) {
+    known = plain || user.layout == kelp_planar5;
+  } else if (to == kelp_f16) {
+    known = plain && (from == kelp_f16 || from == kelp_f32);
+  }
+  return known ? kelp_ok : kelp_unsupported;
 }
 
 uint32_t run(kelp_net* net, kelp_ref, kelp_ref layer_ref) {
@@ -45,16 +50,17 @@ uint32_t run(kelp_net* net, kelp_ref, kelp_ref layer_ref) {
   if (user.dtype == 0 && tensor->dtype == 0) return kelp_ok;
 
   // An earlier run may have left the tensor with the caller's buffer of then.
-  if (const uint32_t status = kelp_cpu_env_type.bind(net, net->env, tensor_ref)) return status;
+  restore_memory(net, tensor_ref);
   const bool picture =
       user.dtype == kelp_u8 && tensor->dtype == kelp_u8 && is_picture_layout(user.layout);
   if (const uint32_t status = picture ? uint32_t{kelp_ok} : check_pair(user, *tensor)) {
     return status;
   }
-  if (!user.user_data || !tensor->ptr) return kelp_not_ready;
+  if (!user.user_data) return kelp_not_ready;
   if (picture) {
     if (!can_adopt_picture(user, *tensor)) {
-      return copy_picture(user, tensor, kelp_direction::to_tensor);
+      return tensor->ptr ? copy_picture(user, tensor, kelp_direction::to_tensor)
+                         : uint32_t{kelp_not_ready};
     }
     if (user.dims.c != (user.layout == 16 || user.layout == 17 ? 2 : 1)) return kelp_bad_argument;
     tensor->ptr = user.user_data;
@@ -62,10 +68,11 @@ uint32_t run(kelp_net* net, kelp_ref, kelp_ref layer_ref) {
   }
   const kelp_strides from = user_strides(user), to = tensor_strides(*tensor);
   if (user.dtype == tensor->dtype && user.dtype != kelp_u16 && user.layout == kelp_planar &&
-      same_geometry(from, to, user.dims)) {
+      same_geometry(from, to)) {
     tensor->ptr = user.user_data;
     return kelp_ok;
   }
+  if (!tensor->ptr) return kelp_not_ready;
   return copy_view(user.dims, {reinterpret_cast<void*>(tensor->ptr), tensor->dtype, to},
                    {reinterpret_cast<void*>(user.user_data), user.dtype, from});
 }

@@ -4,6 +4,7 @@
 
 #include "nn/core/image_layouts.h"
 #include "nn/cpu/half.h"
+#include "nn/cpu/operators.h"
 
 namespace {
 
@@ -107,6 +108,11 @@ uint32_t copy_view(const kelp_dims& dims, const kelp_view& to, const kelp_view& 
     if (p.to == to.dtype && p.from == from.dtype) return p.copy(dims, to, from);
   }
   return kelp_unsupported;
+}
+
+void restore_memory(kelp_net* net, kelp_ref tensor) {
+  kelp_cpu_env_type.unbind(net, net->env, tensor);
+  kelp_cpu_env_type.bind(net, net->env, tensor);
 }
 
 bool is_picture_layout(uint32_t layout) {

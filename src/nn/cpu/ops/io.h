@@ -16,6 +16,10 @@ struct kelp_view {
 // for any other pair of types.
 [[nodiscard]] uint32_t copy_view(const kelp_dims& dims, const kelp_view& to, const kelp_view& from);
 
+// Gives a tensor its place in the workspace back, where it may have shared a
+// caller's buffer. Null when it has no place.
+void restore_memory(kelp_net* net, kelp_ref tensor);
+
 // 8-bit camera pictures: luma, then chroma, as their layout codes tell.
 enum class kelp_direction { to_tensor, from_tensor };
 bool is_picture_layout(uint32_t layout);

@@ -1,6 +1,7 @@
 // The output operator: brings the result tensor into the caller's buffer.
 #include <cstring>
 
+#include "nn/core/capacity.h"
 #include "nn/core/catalogue.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/io.h"
@@ -24,6 +25,15 @@ bool same_geometry(const kelp_binding& user, const kelp_tensor& tensor) {
   return user.dtype == tensor.dtype && a.n == b.n && a.c == b.c && a.h == b.h && a.w == b.w;
 }
 
+// A tensor takes the caller's element type when its place in the workspace holds it.
+bool retype(kelp_tensor* tensor, uint32_t dtype) {
+  kelp_tensor retyped = *tensor;
+  retyped.dtype = dtype;
+  if (tensor->data && kelp_tensor_bytes(retyped) > tensor->capacity) return false;
+  tensor->dtype = dtype;
+  return true;
+}
+
 // Lets a layer that only rearranges write straight into the caller's buffer.
 uint32_t prepare(kelp_net* net, kelp_ref, kelp_ref layer_ref) {
   const kelp_binding& user = object_at<kelp_output_layer>(net, layer_ref)->user;
@@ -32,19 +42,19 @@ uint32_t prepare(kelp_net* net, kelp_ref, kelp_ref layer_ref) {
   if (!tensor->producer || type_of<kelp_layer_type>(net, tensor->producer)->kind != kind_unpack) {
     return kelp_ok;
   }
-  const auto* producer = object_at<kelp_layer>(net, tensor->producer);
+  restore_memory(net, element(net, object_at<kelp_layer>(net, layer_ref)->inputs, 0));
   const int32_t mode = object_at<int32_t>(net, tensor->producer)[9];
   if (mode >= 8 && mode <= 10) {
-    kelp_tensor* source = tensor_at(net, producer->inputs, 0);
+    const kelp_ref_list& sources = object_at<kelp_layer>(net, tensor->producer)->inputs;
+    kelp_tensor* source = tensor_at(net, sources, 0);
     if (!source) return kelp_bad_argument;
-    if (same_arrangement(user, *tensor) && user.user_data) {
+    restore_memory(net, element(net, sources, 0));
+    if (!retype(source, user.dtype) || !retype(tensor, user.dtype)) return kelp_bad_argument;
+    if (user.user_data && same_arrangement(user, *tensor) && same_geometry(user, *tensor)) {
       source->ptr = tensor->ptr = user.user_data;
     }
-    source->dtype = tensor->dtype = user.dtype;
     return kelp_ok;
   }
-  const kelp_ref tensor_ref = element(net, object_at<kelp_layer>(net, layer_ref)->inputs, 0);
-  kelp_cpu_env_type.bind(net, net->env, tensor_ref);
   if (user.layout == kelp_planar && user.user_data && same_geometry(user, *tensor)) {
     tensor->ptr = user.user_data;
   }
