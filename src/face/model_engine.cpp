@@ -27,43 +27,30 @@ constexpr int32_t kDense[4] = {1, 1, 1, 1};
 }  // namespace
 
 int ModelEngine::Init(void* mem, const EngineDesc& desc) {
-  const EmbeddedModel& model = desc.model;
-  if (!model.graph || !model.weights) return kelp_bad_argument;
   mem_ = mem;
   desc_ = &desc;
-  // The runtime aligns the workspace itself, and may lose 15 bytes by that.
-  const uint32_t bytes = QelN_query_model(model.graph, kelp_query_work_size) + 15;
-  workspace_ = MMemAlloc(mem, bytes);
-  if (!workspace_) return kelp_no_memory;
-  return static_cast<int>(QelN_load_model(&net_, model.graph, model.graphBytes, model.weights,
-                                          model.weightsBytes, workspace_, bytes, nullptr));
+  return model_.Load(mem, desc.model);
 }
 
 int ModelEngine::Run(const uint8_t* const* inputs, float* const* outputs, PixelOrder order) {
-  if (!inputs || !outputs || !net_) return kelp_bad_argument;
+  kelp_net* net = model_.get();
+  if (!inputs || !outputs || !net) return kelp_bad_argument;
   Scratch<float> planes[kMaxModelTensors];
   for (int i = 0; i < desc_->inputCount; ++i) {
     const TensorDesc& desc = desc_->inputs[i];
     const int64_t count = int64_t{desc.height} * desc.width * desc.channels;
     if (!planes[i].Allocate(mem_, count)) return kelp_no_memory;
     Normalize(desc, inputs[i], order, planes[i].get());
-    QelN_set_input_align(net_, i, kDense);
-    QelN_set_input_data(net_, i, planes[i].get());
-    QelN_set_input_type(net_, i, kelp_f32);
-    QelN_set_input_layout(net_, i, kelp_planar);
+    QelN_set_input_align(net, i, kDense);
+    QelN_set_input_data(net, i, planes[i].get());
+    QelN_set_input_type(net, i, kelp_f32);
+    QelN_set_input_layout(net, i, kelp_planar);
   }
   for (int i = 0; i < desc_->outputCount; ++i) {
-    QelN_set_output_align(net_, i, kDense);
-    QelN_set_output_data(net_, i, outputs[i]);
-    QelN_set_output_type(net_, i, kelp_f32);
-    QelN_set_output_layout(net_, i, kelp_planar);
+    QelN_set_output_align(net, i, kDense);
+    QelN_set_output_data(net, i, outputs[i]);
+    QelN_set_output_type(net, i, kelp_f32);
+    QelN_set_output_layout(net, i, kelp_planar);
   }
-  return static_cast<int>(QelN_forward(net_, nullptr));
-}
-
-void ModelEngine::Release() {
-  if (net_) QelN_release(net_);
-  net_ = nullptr;
-  MMemFree(mem_, workspace_);
-  workspace_ = nullptr;
+  return static_cast<int>(QelN_forward(net, nullptr));
 }

@@ -1,18 +1,13 @@
 // Runs one network on 8-bit images.
 #pragma once
 
+#include "face/loaded_model.h"
 #include "face/model_desc.h"
-#include "nn/core/qeln.h"
 
 enum class PixelOrder { kInterleaved = 0, kPlanar = 1 };
 
 class ModelEngine {
  public:
-  ModelEngine() = default;
-  ~ModelEngine() { Release(); }
-  ModelEngine(const ModelEngine&) = delete;
-  ModelEngine& operator=(const ModelEngine&) = delete;
-
   // Loads the network; its description and model must outlive the engine. Returns 0,
   // 1 (no memory), 2 (no model) or the runtime's code. Called once.
   [[nodiscard]] int Init(void* mem, const EngineDesc& desc);
@@ -21,11 +16,8 @@ class ModelEngine {
   // description names. Returns 0, 1, 2 (null array) or the runtime's code.
   [[nodiscard]] int Run(const uint8_t* const* inputs, float* const* outputs, PixelOrder order);
 
-  void Release();
-
  private:
   void* mem_ = nullptr;
   const EngineDesc* desc_ = nullptr;
-  kelp_net* net_ = nullptr;
-  void* workspace_ = nullptr;
+  LoadedModel model_;
 };

@@ -63,21 +63,6 @@ void MarkStrongerClass(const float* scores, int64_t pixels, uint8_t* mask) {
   for (int64_t i = 0; i < pixels; ++i) mask[i] = scores[i] - scores[pixels + i] <= 0 ? 255 : 0;
 }
 
-// Turns the first plane into the second class's probabilities, and stretches them
-// over the mask.
-void MarkProbabilities(float* scores, int64_t pixels, uint8_t* mask) {
-  float highest = 0, lowest = 1;
-  for (int64_t i = 0; i < pixels; ++i) {
-    scores[i] = 1 / (1 + std::exp(scores[i] - scores[pixels + i]));
-    highest = std::max(highest, scores[i]);
-    lowest = std::min(lowest, scores[i]);
-  }
-  const float stretch = highest > lowest ? 255 / (highest - lowest) : 0;
-  for (int64_t i = 0; i < pixels; ++i) {
-    mask[i] = static_cast<uint8_t>(std::clamp(stretch * (scores[i] - lowest), 0.0f, 255.0f));
-  }
-}
-
 int RunWithAux(ModelRunner* runner, const uint8_t* image, float* out) {
   ModelEngine& engine = runner->engines[0];
   if (runner->desc.engines[0].inputCount != 1) {
@@ -186,4 +171,17 @@ int ModelRunner_GetOutputSize(const ModelRunner* runner, uint32_t* width, uint32
   *height = static_cast<uint32_t>(runner->desc.outputHeight);
   *channels = static_cast<uint32_t>(runner->desc.outputChannels);
   return QHDR_OK;
+}
+
+void MarkProbabilities(float* scores, int64_t pixels, uint8_t* mask) {
+  float highest = 0, lowest = 1;
+  for (int64_t i = 0; i < pixels; ++i) {
+    scores[i] = 1 / (1 + std::exp(scores[i] - scores[pixels + i]));
+    highest = std::max(highest, scores[i]);
+    lowest = std::min(lowest, scores[i]);
+  }
+  const float stretch = highest > lowest ? 255 / (highest - lowest) : 0;
+  for (int64_t i = 0; i < pixels; ++i) {
+    mask[i] = static_cast<uint8_t>(std::clamp(stretch * (scores[i] - lowest), 0.0f, 255.0f));
+  }
 }

@@ -36,3 +36,7 @@ void ModelRunner_Destroy(ModelRunner** runner);
 
 [[nodiscard]] int ModelRunner_GetOutputSize(const ModelRunner* runner, uint32_t* width,
                                             uint32_t* height, uint32_t* channels);
+
+// For two planes of scores: turns the first into the second class's probabilities, and
+// stretches them over the mask.
+void MarkProbabilities(float* scores, int64_t pixels, uint8_t* mask);

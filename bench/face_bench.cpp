@@ -1,0 +1,43 @@
+// Faces and people in a 12-megapixel frame, on one thread.
+#include <benchmark/benchmark.h>
+
+#include "face/face_detector.h"
+#include "face/model_runner.h"
+#include "face/portrait.h"
+#include "support/test_plane.h"
+
+namespace {
+
+constexpr int kWidth = 4000, kHeight = 3000;
+
+void DetectFaces(benchmark::State& state) {
+  TestImage frame(kWidth, kHeight, QVL_PAF_NV21);
+  frame.FillNoise(1, 256);
+  for (auto _ : state) {
+    FaceDetectHandle* detector = nullptr;
+    const FaceDetectResult* faces = nullptr;
+    if (FaceDetect_Create(nullptr, &detector, 10) ||
+        FaceDetect_Process(detector, kAllOrientations, kFaceDetectCheck, FaceMode::kSingle,
+                           frame.get(), &faces, nullptr, nullptr)) {
+      state.SkipWithError("detection failed");
+    }
+    FaceDetect_Release(detector);
+  }
+}
+BENCHMARK(DetectFaces)->Unit(benchmark::kMillisecond);
+
+void SegmentPortrait(benchmark::State& state) {
+  TestImage frame(kWidth, kHeight, QVL_PAF_NV21), mask(kWidth / 4, kHeight / 4, QVL_PAF_GRAY);
+  frame.FillNoise(1, 256);
+  ModelRunner* runner = nullptr;
+  if (ModelRunner_Create(nullptr, kPortraitModel, &runner)) state.SkipWithError("no model");
+  for (auto _ : state) {
+    if (SegmentPortrait(nullptr, frame.get(), mask.get(), 1, runner)) {
+      state.SkipWithError("segmentation failed");
+    }
+  }
+  ModelRunner_Destroy(&runner);
+}
+BENCHMARK(SegmentPortrait)->Unit(benchmark::kMillisecond);
+
+}  // namespace
