@@ -70,9 +70,9 @@ void FilterStrip(const uint8_t* src, int srcPitch, uint8_t* dst, int dstPitch, i
 }
 
 template <typename Select>
-void Filter(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch, int r,
+bool Filter(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch, int r,
             int maxThreads, Select select) {
-  if (width < 1 || height < 1) return;
+  if (width < 1 || height < 1) return true;
   const int rx = std::min(r, width - 1);
   const int ry = std::min(r, height - 1);
   const int lineLength = width + 2 * rx;
@@ -81,7 +81,7 @@ void Filter(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, 
   Scratch<uint8_t> rows(mem, size_t(width) * height);
   Scratch<uint8_t> lines(mem, size_t(workers) * lineLength);
   Scratch<uint8_t> strips(mem, size_t(workers) * stripLength);
-  if (!rows || !lines || !strips) return;
+  if (!rows || !lines || !strips) return false;
 
   const auto filterRows = [&](int top, int bottom, int worker) {
     uint8_t* line = lines.get() + int64_t{worker} * lineLength;
@@ -99,6 +99,7 @@ void Filter(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, 
   };
   ForRowBands(height, RowsPerBand(width), filterRows, maxThreads);
   ForRowBands(width, kStripWidth, filterColumns, maxThreads);
+  return true;
 }
 
 void FilterRadius(Extremum extremum, void* mem, const uint8_t* src, uint8_t* dst, int width,
@@ -109,13 +110,11 @@ void FilterRadius(Extremum extremum, void* mem, const uint8_t* src, uint8_t* dst
 
 }  // namespace
 
-void FilterExtremum(Extremum extremum, void* mem, const uint8_t* src, uint8_t* dst, int width,
+bool FilterExtremum(Extremum extremum, void* mem, const uint8_t* src, uint8_t* dst, int width,
                     int height, int pitch, int r, int maxThreads) {
-  if (extremum == Extremum::kMin) {
-    Filter(mem, src, dst, width, height, pitch, r, maxThreads, Smaller());
-  } else {
-    Filter(mem, src, dst, width, height, pitch, r, maxThreads, Larger());
-  }
+  return extremum == Extremum::kMin
+             ? Filter(mem, src, dst, width, height, pitch, r, maxThreads, Smaller())
+             : Filter(mem, src, dst, width, height, pitch, r, maxThreads, Larger());
 }
 
 void minfilter_radius(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch,

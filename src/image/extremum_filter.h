@@ -14,7 +14,8 @@ void maxfilter_radius(void* mem, const uint8_t* src, uint8_t* dst, int width, in
                       int r);
 
 // What all minimum and maximum filters run on. Takes windows larger than the
-// plane too. At most maxThreads threads work; below 1 there is no limit.
+// plane too. At most maxThreads threads work; below 1 there is no limit. Returns
+// whether there was memory.
 enum class Extremum { kMin, kMax };
-void FilterExtremum(Extremum extremum, void* mem, const uint8_t* src, uint8_t* dst, int width,
+bool FilterExtremum(Extremum extremum, void* mem, const uint8_t* src, uint8_t* dst, int width,
                     int height, int pitch, int r, int maxThreads);

@@ -5,30 +5,10 @@
 #include <cstring>
 
 #include "image/extremum_filter.h"
+#include "image/for_pixels.h"
 #include "image/vector_loop.h"
 
 namespace {
-
-template <typename Sample>
-struct Plane {
-  Sample* data;
-  int pitch;
-  Sample* row(int y) const { return data + int64_t{y} * pitch; }
-};
-template <typename Sample>
-Plane(Sample*, int) -> Plane<Sample>;  // clang 14 doesn't find this out by itself
-
-// dst = rule(sample of each source), for every pixel.
-template <typename Rule, typename Out, typename... In>
-void ForPixels(int width, int height, Rule rule, Plane<Out> dst, Plane<const In>... sources) {
-  for (int y = 0; y < height; ++y) {
-    const auto convert = [&](Out* out, const In*... in) {
-      QHDR_VECTOR_LOOP
-      for (int x = 0; x < width; ++x) out[x] = static_cast<Out>(rule(in[x]...));
-    };
-    convert(dst.row(y), sources.row(y)...);
-  }
-}
 
 // The product rounded half away from zero.
 struct ScaleAndRound {
@@ -87,55 +67,57 @@ uint32_t Spread(uint8_t* data, int pitch, int width, int height, int r, const Re
 void AddPlaneS16(const int16_t* a, int pitchA, const int16_t* b, int pitchB, int16_t* dst,
                  int pitchDst, int width, int height) {
   ForPixels(
-      width, height, [](int16_t p, int16_t q) { return p + q; }, Plane{dst, pitchDst},
-      Plane{a, pitchA}, Plane{b, pitchB});
+      width, height, [](int16_t p, int16_t q) { return p + q; }, PlaneView{dst, pitchDst},
+      PlaneView{a, pitchA}, PlaneView{b, pitchB});
 }
 
 void SubPlaneS16(const int16_t* a, int pitchA, const int16_t* b, int pitchB, int16_t* dst,
                  int pitchDst, int width, int height) {
   ForPixels(
-      width, height, [](int16_t p, int16_t q) { return p - q; }, Plane{dst, pitchDst},
-      Plane{a, pitchA}, Plane{b, pitchB});
+      width, height, [](int16_t p, int16_t q) { return p - q; }, PlaneView{dst, pitchDst},
+      PlaneView{a, pitchA}, PlaneView{b, pitchB});
 }
 
 void AndMask(const uint8_t* a, int pitchA, const uint8_t* b, int pitchB, uint8_t* dst, int pitchDst,
              int width, int height) {
   ForPixels(
       width, height, [](uint8_t p, uint8_t q) { return p != 0 && q != 0 ? 255 : 0; },
-      Plane{dst, pitchDst}, Plane{a, pitchA}, Plane{b, pitchB});
+      PlaneView{dst, pitchDst}, PlaneView{a, pitchA}, PlaneView{b, pitchB});
 }
 
 void AndNotMask(const uint8_t* a, int pitchA, const uint8_t* b, int pitchB, uint8_t* dst,
                 int pitchDst, int width, int height) {
   ForPixels(
       width, height, [](uint8_t p, uint8_t q) { return p != 0 && q == 0 ? 255 : 0; },
-      Plane{dst, pitchDst}, Plane{a, pitchA}, Plane{b, pitchB});
+      PlaneView{dst, pitchDst}, PlaneView{a, pitchA}, PlaneView{b, pitchB});
 }
 
 void MaxPlanes(const uint8_t* a, int pitchA, const uint8_t* b, int pitchB, uint8_t* dst,
                int pitchDst, int width, int height) {
   ForPixels(
-      width, height, [](uint8_t p, uint8_t q) { return p > q ? p : q; }, Plane{dst, pitchDst},
-      Plane{a, pitchA}, Plane{b, pitchB});
+      width, height, [](uint8_t p, uint8_t q) { return p > q ? p : q; }, PlaneView{dst, pitchDst},
+      PlaneView{a, pitchA}, PlaneView{b, pitchB});
 }
 
 void ThresholdPlane(const uint8_t* src, int width, int height, int srcPitch, uint8_t* dst,
                     int dstPitch, int t) {
   ForPixels(
-      width, height, [t](uint8_t v) { return v < t ? 0 : 255; }, Plane{dst, dstPitch},
-      Plane{src, srcPitch});
+      width, height, [t](uint8_t v) { return v < t ? 0 : 255; }, PlaneView{dst, dstPitch},
+      PlaneView{src, srcPitch});
 }
 
 void U8ToU16Shift(const uint8_t* src, int width, int height, int srcPitch, uint16_t* dst,
                   int dstPitch, int n) {
   ForPixels(
-      width, height, [n](uint8_t v) { return v << n; }, Plane{dst, dstPitch}, Plane{src, srcPitch});
+      width, height, [n](uint8_t v) { return v << n; }, PlaneView{dst, dstPitch},
+      PlaneView{src, srcPitch});
 }
 
 void S16ShiftLeft(const int16_t* src, int width, int height, int srcPitch, int16_t* dst,
                   int dstPitch, int n) {
   ForPixels(
-      width, height, [n](int16_t v) { return v << n; }, Plane{dst, dstPitch}, Plane{src, srcPitch});
+      width, height, [n](int16_t v) { return v << n; }, PlaneView{dst, dstPitch},
+      PlaneView{src, srcPitch});
 }
 
 void S16ToU8RoundShift(const int16_t* src, int width, int height, int srcPitch, uint8_t* dst,
@@ -143,7 +125,7 @@ void S16ToU8RoundShift(const int16_t* src, int width, int height, int srcPitch, 
   const int half = 1 << (n - 1);
   ForPixels(
       width, height, [=](int16_t v) { return std::clamp((v + half) >> n, 0, 255); },
-      Plane{dst, dstPitch}, Plane{src, srcPitch});
+      PlaneView{dst, dstPitch}, PlaneView{src, srcPitch});
 }
 
 void S16RoundShiftClamp(const int16_t* src, int width, int height, int srcPitch, int16_t* dst,
@@ -153,7 +135,7 @@ void S16RoundShiftClamp(const int16_t* src, int width, int height, int srcPitch,
     const auto t = static_cast<int16_t>((v + half) >> n);
     return t > hi ? hi : t < lo ? lo : t;
   };
-  ForPixels(width, height, round, Plane{dst, dstPitch}, Plane{src, srcPitch});
+  ForPixels(width, height, round, PlaneView{dst, dstPitch}, PlaneView{src, srcPitch});
 }
 
 void FloatMapToInt(const float* src, int width, int height, int srcPitch, int32_t* dst,
@@ -175,8 +157,8 @@ void FloatToU8(const float* src, int width, int height, int srcPitch, uint8_t* d
                float factor) {
   const ScaleAndRound round(factor);
   ForPixels(
-      width, height, [=](float v) { return std::clamp(round(v), 0, 255); }, Plane{dst, dstPitch},
-      Plane{src, srcPitch});
+      width, height, [=](float v) { return std::clamp(round(v), 0, 255); },
+      PlaneView{dst, dstPitch}, PlaneView{src, srcPitch});
 }
 
 void ScaleFloats(float* data, int count, float factor) {

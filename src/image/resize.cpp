@@ -22,7 +22,7 @@ class CentredPositions {
     const float place = centre - 0.5f;
     if (place < 0) return {0, 0};
     const int first = static_cast<int>(place);
-    if (first > srcSize_ - 2) return {static_cast<uint16_t>(srcSize_ - 2), 256};
+    if (first > srcSize_ - 2) return {static_cast<uint16_t>(std::max(srcSize_ - 2, 0)), 256};
     const float beyond = place - static_cast<float>(first);
     return {static_cast<uint16_t>(first), static_cast<uint16_t>(beyond * 256)};
   }
@@ -32,14 +32,16 @@ class CentredPositions {
   float scale_;
 };
 
-// Positions that map the first pixels onto each other, in 16-bit fractions.
+// Positions that map the first pixels onto each other, in 16-bit fractions. They count
+// from `start` on.
 class CornerPositions {
  public:
-  CornerPositions(int srcSize, int dstSize) : srcSize_(srcSize), step_((srcSize << 16) / dstSize) {}
+  CornerPositions(int srcSize, int dstSize, int start = 0)
+      : srcSize_(srcSize), step_((srcSize << 16) / std::max(dstSize, 1)), start_(start) {}
 
   Position operator()(int i) const {
-    int place = i * step_;
-    if (place >= (srcSize_ - 1) << 16) place = (srcSize_ - 2) << 16;
+    int place = (start_ + i) * step_;
+    if (place >= (srcSize_ - 1) << 16) place = std::max(srcSize_ - 2, 0) << 16;
     const int first = place >> 16;
     const int firstWeight = (((first + 1) << 16) - place) >> 8;
     return {static_cast<uint16_t>(first), static_cast<uint16_t>(256 - firstWeight)};
@@ -48,6 +50,7 @@ class CornerPositions {
  private:
   int srcSize_;
   int step_;
+  int start_;
 };
 
 struct Plane {
@@ -61,13 +64,13 @@ struct Plane {
 template <int kChannels, typename Positions>
 class Resizer {
  public:
-  Resizer(uint8_t* scratch, const Plane& src, int dstWidth, int dstHeight)
+  Resizer(uint8_t* scratch, const Plane& src, int dstWidth, const Positions& columns,
+          const Positions& rows)
       : src_(src),
         dstWidth_(dstWidth),
         columns_(reinterpret_cast<Position*>(scratch)),
-        rows_(src.height, dstHeight),
+        rows_(rows),
         lines_(reinterpret_cast<uint16_t*>(columns_ + dstWidth), kChannels * dstWidth) {
-    const Positions columns(src.width, dstWidth);
     for (int x = 0; x < dstWidth; ++x) columns_[x] = columns(x);
   }
 
@@ -80,7 +83,7 @@ class Resizer {
       ResampleLineQ8(src_.data + int64_t{from} * src_.pitch, line);
     };
     const uint16_t* upper = lines_.Line(row.first, resample);
-    const uint16_t* lower = lines_.Line(row.first + 1, resample);
+    const uint16_t* lower = lines_.Line(std::min(row.first + 1, src_.height - 1), resample);
     BlendLinesQ8(upper, lower, dst, kChannels * dstWidth_, row.weight);
     return row.first;
   }
@@ -88,12 +91,13 @@ class Resizer {
  private:
   // Leaves 256 times the values.
   void ResampleLineQ8(const uint8_t* row, uint16_t* __restrict line) const {
+    const int next = src_.width > 1 ? kChannels : 0;
     for (int x = 0; x < dstWidth_; ++x) {
       const Position column = columns_[x];
       const uint8_t* pixel = row + kChannels * column.first;
       for (int k = 0; k < kChannels; ++k) {
         line[kChannels * x + k] = static_cast<uint16_t>(pixel[k] * (256 - column.weight) +
-                                                        pixel[k + kChannels] * column.weight);
+                                                        pixel[k + next] * column.weight);
       }
     }
   }
@@ -114,10 +118,11 @@ class Resizer {
 
 template <int kChannels, typename Positions>
 int ResizePlane(uint8_t* scratch, int scratchSize, int bytesPerColumn, const Plane& src,
-                uint8_t* dst, int dstWidth, int dstHeight, int dstPitch) {
+                const Positions& columns, const Positions& rows, uint8_t* dst, int dstWidth,
+                int dstHeight, int dstPitch) {
   if (!scratch || !src.data || !dst) return -1;
   if (scratchSize < bytesPerColumn * dstWidth) return -2;
-  Resizer<kChannels, Positions> resizer(scratch, src, dstWidth, dstHeight);
+  Resizer<kChannels, Positions> resizer(scratch, src, dstWidth, columns, rows);
   for (int y = 0; y < dstHeight; ++y) resizer.WriteRow(y, dst + int64_t{y} * dstPitch);
   return 0;
 }
@@ -137,7 +142,9 @@ int ResizeSemiPlanar(uint8_t* scratch, int scratchSize, const Image* src, Image*
   if (!src->plane[0] || !src->plane[1] || !dst->plane[0] || !dst->plane[1]) return -1;
   if (scratchSize < 18 * dst->width || dst->width % 2 != 0) return -2;
   const Plane luma = {src->plane[0], src->width, src->height, src->pitch[0]};
-  Resizer<1, CentredPositions> resizer(scratch, luma, dst->width, dst->height);
+  Resizer<1, CentredPositions> resizer(scratch, luma, dst->width,
+                                       CentredPositions(src->width, dst->width),
+                                       CentredPositions(src->height, dst->height));
   for (int y = 0; y < dst->height; ++y) {
     const int srcRow = resizer.WriteRow(y, Row<uint8_t>(*dst, 0, y));
     if (y % 2 != 0 || y / 2 >= dst->height / 2) continue;
@@ -150,17 +157,25 @@ int ResizeSemiPlanar(uint8_t* scratch, int scratchSize, const Image* src, Image*
 int ResizeGrayBilinear(uint8_t* scratch, int scratchSize, const uint8_t* src, int srcWidth,
                        int srcHeight, int srcPitch, uint8_t* dst, int dstWidth, int dstHeight,
                        int dstPitch) {
-  return ResizePlane<1, CentredPositions>(scratch, scratchSize, 10,
-                                          {src, srcWidth, srcHeight, srcPitch}, dst, dstWidth,
-                                          dstHeight, dstPitch);
+  return ResizePlane<1>(scratch, scratchSize, 10, {src, srcWidth, srcHeight, srcPitch},
+                        CentredPositions(srcWidth, dstWidth),
+                        CentredPositions(srcHeight, dstHeight), dst, dstWidth, dstHeight, dstPitch);
 }
 
 int ResizeBGR24Bilinear(uint8_t* scratch, int scratchSize, const uint8_t* src, int srcWidth,
                         int srcHeight, int srcPitch, uint8_t* dst, int dstWidth, int dstHeight,
                         int dstPitch) {
-  return ResizePlane<3, CornerPositions>(scratch, scratchSize, 16,
-                                         {src, srcWidth, srcHeight, srcPitch}, dst, dstWidth,
-                                         dstHeight, dstPitch);
+  return ResizeBGR24BilinearPart(scratch, scratchSize, src, srcWidth, srcHeight, srcPitch, dst,
+                                 dstWidth, dstHeight, dstPitch, {0, 0, dstWidth, dstHeight});
+}
+
+int ResizeBGR24BilinearPart(uint8_t* scratch, int scratchSize, const uint8_t* src, int srcWidth,
+                            int srcHeight, int srcPitch, uint8_t* dst, int dstWidth, int dstHeight,
+                            int dstPitch, const Rect& part) {
+  return ResizePlane<3>(scratch, scratchSize, 16, {src, srcWidth, srcHeight, srcPitch},
+                        CornerPositions(srcWidth, dstWidth, part.left),
+                        CornerPositions(srcHeight, dstHeight, part.top), dst, Width(part),
+                        Height(part), dstPitch);
 }
 
 template <typename Sample>

@@ -1,8 +1,7 @@
 // Bilinear resizers that work in the caller's scratch memory.
 //
 // They return 0, -1 (null pointer) or -2 (scratch too small, or a width they don't
-// take), then with dst untouched. Sources are at least 2 x 2 pixels. The scratch is
-// aligned for 16-bit values.
+// take), then with dst untouched. The scratch is aligned for 16-bit values.
 #pragma once
 
 #include <algorithm>
@@ -29,6 +28,11 @@
 [[nodiscard]] int ResizeBGR24Bilinear(uint8_t* scratch, int scratchSize, const uint8_t* src,
                                       int srcWidth, int srcHeight, int srcPitch, uint8_t* dst,
                                       int dstWidth, int dstHeight, int dstPitch);
+// The same, but computes only a part of the result, with its corner at the start of dst.
+[[nodiscard]] int ResizeBGR24BilinearPart(uint8_t* scratch, int scratchSize, const uint8_t* src,
+                                          int srcWidth, int srcHeight, int srcPitch, uint8_t* dst,
+                                          int dstWidth, int dstHeight, int dstPitch,
+                                          const Rect& part);
 
 // The value halfway between b and c on a cubic through four neighbours.
 inline int Midpoint(int a, int b, int c, int d, int white) {

@@ -11,6 +11,10 @@ struct ChromaPair {
   uint8_t second;
 };
 
+struct PackedPixel {
+  uint8_t bytes[3];
+};
+
 // Widths count pixels, pitches bytes.
 template <typename Pixel>
 void Rotate(int angle, const uint8_t* src, int srcPitch, int width, int height, uint8_t* dst,
@@ -63,6 +67,11 @@ void RotateUVPlane(int angle, const uint8_t* src, int srcPitch, int width, int h
                    int dstPitch, int dstWidth, int dstHeight) {
   Rotate<ChromaPair>(angle, src, srcPitch, width / 2, height, dst, dstPitch, dstWidth / 2,
                      dstHeight);
+}
+
+void RotateBGR24(int angle, const uint8_t* src, int srcPitch, int width, int height, uint8_t* dst,
+                 int dstPitch, int dstWidth, int dstHeight) {
+  Rotate<PackedPixel>(angle, src, srcPitch, width, height, dst, dstPitch, dstWidth, dstHeight);
 }
 
 int NV12ToBGR24Q5(const Image* src, Image* dst) { return ConvertQ5(src, QVL_PAF_NV12, dst); }

@@ -21,9 +21,9 @@ Position Centred(int i, int srcSize, int dstSize) {
 
 Position FromCorner(int i, int srcSize, int dstSize) {
   int place = i * ((srcSize << 16) / dstSize);
-  if (place >= (srcSize - 1) << 16) place = (srcSize - 2) << 16;
+  if (place >= (srcSize - 1) << 16) place = std::max(srcSize - 2, 0) << 16;
   const int near = place >> 16;
-  return {near, near + 1, 256 - ((((near + 1) << 16) - place) >> 8)};
+  return {near, std::min(near + 1, srcSize - 1), 256 - ((((near + 1) << 16) - place) >> 8)};
 }
 
 template <typename Sample>
@@ -38,8 +38,9 @@ struct Sizes {
   int srcWidth, srcHeight, dstWidth, dstHeight;
 };
 
-constexpr Sizes kSizes[] = {{41, 23, 41, 23}, {41, 23, 20, 11}, {40, 24, 97, 50}, {2, 2, 9, 7},
-                            {301, 40, 38, 3}, {33, 35, 34, 33}, {4, 4, 2, 2}};
+constexpr Sizes kSizes[] = {{41, 23, 41, 23}, {41, 23, 20, 11}, {40, 24, 97, 50},
+                            {2, 2, 9, 7},     {301, 40, 38, 3}, {33, 35, 34, 33},
+                            {4, 4, 2, 2},     {1, 9, 5, 4},     {6, 1, 3, 3}};
 
 TEST(ResizeBilinear, GrayAndBgr) {
   for (const Sizes& size : kSizes) {
@@ -73,6 +74,15 @@ TEST(ResizeBilinear, GrayAndBgr) {
                             src.pitch(), bgr.data(), size.dstWidth, size.dstHeight, bgr.pitch()),
         0);
     EXPECT_TRUE(SamePixels(expectedBgr, bgr));
+
+    const Rect part = {size.dstWidth / 3, 1, size.dstWidth, size.dstHeight - 1};
+    TestPlane<uint8_t> cut(3 * Width(part), Height(part)), expectedCut(cut.width(), cut.height());
+    expectedCut.Fill([&](int x, int y) { return bgr.at(3 * part.left + x, part.top + y); });
+    EXPECT_EQ(ResizeBGR24BilinearPart(bytes, 16 * Width(part), src.data(), size.srcWidth,
+                                      size.srcHeight, src.pitch(), cut.data(), size.dstWidth,
+                                      size.dstHeight, cut.pitch(), part),
+              0);
+    EXPECT_TRUE(SamePixels(expectedCut, cut));
   }
 }
 
