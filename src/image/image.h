@@ -11,6 +11,7 @@ using Rect = __tag_rect;
 
 inline int Width(const Rect& rect) { return rect.right - rect.left; }
 inline int Height(const Rect& rect) { return rect.bottom - rect.top; }
+inline bool IsEmpty(const Rect& rect) { return rect.left >= rect.right || rect.top >= rect.bottom; }
 
 // Whether the rectangle lies in the image; it may be empty.
 bool Contains(const Image& image, const Rect& rect);

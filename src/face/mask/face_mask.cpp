@@ -1,0 +1,91 @@
+#include "face/mask/face_mask.h"
+
+#include <algorithm>
+
+#include "face/mask/face_region.h"
+#include "face/mask/refine.h"
+#include "image/resize.h"
+#include "image/thread_pool.h"
+#include "platform/memory.h"
+
+struct QFMS_HANDLE {
+  void* mem;
+  TaskExecutor* executor;
+};
+
+namespace {
+
+// Makes a gray copy of the picture in the mask's size and pitch.
+int MakeGuide(void* mem, const Image& picture, const Image& mask, uint8_t* guide) {
+  constexpr int kScratchPerColumn = 16;
+  const int scratchSize = kScratchPerColumn * mask.width;
+  const Scratch<uint8_t> scratch(mem, scratchSize);
+  MaskImageGuard small(mem);
+  if (!scratch) return kMaskErrMemory;
+  QHDR_TRY(small.Create(kFmskBgr, mask.width, mask.height));
+  QHDR_TRY(ResizeBGR24Bilinear(scratch.get(), scratchSize, picture.plane[0], picture.width,
+                               picture.height, picture.pitch[0], small->pPixel[0], mask.width,
+                               mask.height, small->dwImgLine[0]));
+  for (int64_t y = 0; y < mask.height; ++y) {
+    const uint8_t* bgr = small->pPixel[0] + y * small->dwImgLine[0];
+    uint8_t* gray = guide + y * mask.pitch[0];
+    for (int x = 0; x < mask.width; ++x) {
+      gray[x] = static_cast<uint8_t>((bgr[3 * x] + bgr[3 * x + 1] + bgr[3 * x + 2]) / 3);
+    }
+  }
+  return 0;
+}
+
+bool IsUsable(const Image* image, uint32_t format) {
+  return image && image->format == format && image->width >= 1 && image->height >= 1;
+}
+
+}  // namespace
+
+int QFMS_Create(void* mem, QFMS_HANDLE** out) {
+  *out = nullptr;
+  auto* handle = static_cast<QFMS_HANDLE*>(MMemAlloc(mem, sizeof(QFMS_HANDLE)));
+  if (!handle) return QHDR_ERR_NO_MEMORY;
+  *handle = {mem, Exec_Create(nullptr)};
+  if (!handle->executor) {
+    MMemFree(mem, handle);
+    return QHDR_ERR_NO_MEMORY;
+  }
+  *out = handle;
+  return QHDR_OK;
+}
+
+void QFMS_Destroy(QFMS_HANDLE* handle) {
+  if (!handle) return;
+  Exec_Destroy(nullptr, handle->executor);
+  MMemFree(handle->mem, handle);
+}
+
+int QFMS_FaceMaskExtract(QFMS_HANDLE* handle, const Image* picture, const QFMS_FACES* faces,
+                         Image* mask) {
+  if (!handle || !IsUsable(picture, QVL_PAF_BGR24) || !IsUsable(mask, QVL_PAF_GRAY)) {
+    return QHDR_ERR_INVALID_PARAM;
+  }
+  void* const mem = handle->mem;
+  FMSK_IMAGE view = QFMS_TransQVLToInterImg(mask);
+  QHDR_TRY(qelfmsk_ImgSet(&view, 0));
+  if (!faces) QHDR_TRY(GetDealImg(mem, handle->executor, nullptr, 0, picture, mask));
+  for (int64_t i = 0; faces && i < faces->count; ++i) {
+    QHDR_TRY(
+        GetDealImg(mem, handle->executor, &faces->rects[i], faces->orientations[i], picture, mask));
+  }
+
+  const int64_t pitch = mask->pitch[0];
+  const Scratch<uint8_t> guide(mem, pitch * mask->height);
+  if (!guide) return kMaskErrMemory;
+  QHDR_TRY(MakeGuide(mem, *picture, *mask, guide.get()));
+  const int radius = std::clamp((mask->width + mask->height) / 80, 4, 24);
+  return GuidedFilter_U8(mem, guide.get(), mask->plane[0], mask->plane[0], pitch, mask->width,
+                         mask->height, radius, 1.0f);
+}
+
+const QEL_HDR_VERSION* QFMS_GetVersion() {
+  static constexpr QEL_HDR_VERSION kVersion = {
+      1, 0, 0, 0, "1.0.0.0", "03/24/2025", "Finds the pixels of faces."};
+  return &kVersion;
+}

@@ -1,0 +1,163 @@
+#include "face/mask/mask.h"
+
+#include <algorithm>
+
+#include "face/mask/image_ops.h"
+#include "image/resize.h"
+#include "platform/memory.h"
+
+namespace {
+
+// The rectangle around the pixels that differ from the background, or all zeros.
+Rect FindBounds(const FMSK_MASK& mask, uint8_t background) {
+  const auto isContent = [=](uint8_t pixel) { return pixel != background; };
+  int64_t left = mask.lWidth, top = mask.lHeight, right = 0, bottom = 0;
+  for (int64_t y = 0; y < mask.lHeight; ++y) {
+    const uint8_t* row = mask.pData + y * mask.lMaskLine;
+    const int64_t first = std::find_if(row, row + mask.lWidth, isContent) - row;
+    if (first == mask.lWidth) continue;
+    int64_t end = mask.lWidth;
+    while (row[end - 1] == background) --end;
+    left = std::min(left, first);
+    right = std::max(right, end);
+    top = std::min(top, y);
+    bottom = y + 1;
+  }
+  if (bottom == 0) return {};
+  return {static_cast<int32_t>(left), static_cast<int32_t>(top), static_cast<int32_t>(right),
+          static_cast<int32_t>(bottom)};
+}
+
+}  // namespace
+
+int qelfmsk_MaskCreate(void* mem, FMSK_MASK* mask, int64_t lWidth, int64_t lHeight) {
+  if (!mask || mask->pData || lWidth < 1 || lHeight < 1) return kMaskErrArgument;
+  if (lWidth > INT32_MAX - 3 || lHeight > INT32_MAX / qelfmsk_JMemLength(lWidth)) {
+    return kMaskErrMemory;
+  }
+  const int64_t line = qelfmsk_JMemLength(lWidth);
+  auto* data = static_cast<uint8_t*>(MMemAlloc(mem, line * lHeight));
+  if (!data) return kMaskErrMemory;
+  *mask = {data, line, lWidth, lHeight, {}};
+  return 0;
+}
+
+void qelfmsk_MaskRelease(void* mem, FMSK_MASK* mask) {
+  if (!mask) return;
+  MMemFree(mem, mask->pData);
+  mask->pData = nullptr;
+}
+
+int qelfmsk_MaskCpy(const FMSK_MASK* src, FMSK_MASK* dst) {
+  if (src->lWidth != dst->lWidth || src->lHeight != dst->lHeight) return kMaskErrSizes;
+  if (src == dst || src->pData == dst->pData) return 0;
+  qelfmsk_CopyRows(dst->pData, dst->lMaskLine, src->pData, src->lMaskLine, src->lWidth,
+                   src->lHeight);
+  dst->rcMask = src->rcMask;
+  return 0;
+}
+
+void qelfmsk_MaskSet(FMSK_MASK* mask, uint8_t value) {
+  for (int64_t y = 0; y < mask->lHeight; ++y) {
+    MMemSet(mask->pData + y * mask->lMaskLine, value, mask->lWidth);
+  }
+}
+
+void qelfmsk_MaskToImg(const FMSK_MASK* mask, FMSK_IMAGE* img) {
+  img->dwWidth = static_cast<int32_t>(mask->lWidth);
+  img->dwHeight = static_cast<int32_t>(mask->lHeight);
+  img->fmtImg = kFmskGray;
+  img->dwImgLine[0] = static_cast<int32_t>(mask->lMaskLine);
+  img->pPixel[0] = mask->pData;
+}
+
+void qelfmsk_ImgToMask(FMSK_IMAGE img, FMSK_MASK* mask) {
+  if (img.fmtImg != kFmskGray || qelfmsk_ImgLocatePlanes(&img) != 0) {
+    *mask = {};
+    return;
+  }
+  *mask = {img.pPixel[0], img.dwImgLine[0], img.dwWidth, img.dwHeight, mask->rcMask};
+}
+
+int qelfmsk_MaskResize_zqv(void* mem, const FMSK_MASK* src, FMSK_MASK* dst) {
+  constexpr int kScratchPerColumn = 12;
+  if (!src || !dst || dst->lWidth < 1 || dst->lWidth > INT32_MAX / kScratchPerColumn) {
+    return kMaskErrArgument;
+  }
+  const int scratchSize = kScratchPerColumn * static_cast<int>(dst->lWidth);
+  const Scratch<uint8_t> scratch(mem, scratchSize);
+  if (!scratch) return kMaskErrMemory;
+  FMSK_IMAGE from = {}, to = {};
+  qelfmsk_MaskToImg(src, &from);
+  qelfmsk_MaskToImg(dst, &to);
+  return ResizeGrayBilinear(scratch.get(), scratchSize, from.pPixel[0], from.dwWidth, from.dwHeight,
+                            from.dwImgLine[0], to.pPixel[0], to.dwWidth, to.dwHeight,
+                            to.dwImgLine[0]);
+}
+
+int qelfmsk_MaskResizeNearest(const FMSK_MASK* src, FMSK_MASK* dst) {
+  if (!src || !dst || dst->lWidth < 1 || dst->lHeight < 1) return kMaskErrArgument;
+  FMSK_IMAGE from = {}, to = {};
+  qelfmsk_MaskToImg(src, &from);
+  qelfmsk_MaskToImg(dst, &to);
+  return qelfmsk_ImgZoom(&from, &to);
+}
+
+int qelfmsk_MaskResizeBilinear(const FMSK_MASK* src, FMSK_MASK* dst) {
+  if (!src || !dst || dst->lWidth < 1 || dst->lHeight < 1) return kMaskErrArgument;
+  qelfmsk_MaskSet(dst, 0);
+  const int64_t stepX = src->lWidth * 256 / dst->lWidth;
+  const int64_t stepY = src->lHeight * 256 / dst->lHeight;
+  for (int64_t j = 0; j < dst->lHeight && j * stepY >> 8 < src->lHeight - 1; ++j) {
+    uint8_t* out = dst->pData + j * dst->lMaskLine;
+    for (int64_t i = 0; i < dst->lWidth && i * stepX >> 8 < src->lWidth - 1; ++i) {
+      out[i] = InterpolateQ8(src->pData, src->lMaskLine, i * stepX, j * stepY);
+    }
+  }
+  return 0;
+}
+
+Rect RectUnion(const Rect* a, const Rect* b) {
+  return {std::min(a->left, b->left), std::min(a->top, b->top), std::max(a->right, b->right),
+          std::max(a->bottom, b->bottom)};
+}
+
+Rect RectIntersect(const Rect* a, const Rect* b) {
+  return {std::max(a->left, b->left), std::max(a->top, b->top), std::min(a->right, b->right),
+          std::min(a->bottom, b->bottom)};
+}
+
+void ClipRect(Rect* r, int64_t left, int64_t top, int64_t right, int64_t bottom) {
+  r->left = static_cast<int32_t>(std::max<int64_t>(r->left, left));
+  r->top = static_cast<int32_t>(std::max<int64_t>(r->top, top));
+  r->right = static_cast<int32_t>(std::min<int64_t>(r->right, right));
+  r->bottom = static_cast<int32_t>(std::min<int64_t>(r->bottom, bottom));
+}
+
+Rect Content(const FMSK_MASK& mask) {
+  Rect content = mask.rcMask;
+  ClipRect(&content, 0, 0, mask.lWidth, mask.lHeight);
+  return content;
+}
+
+void qelfmsk_MaskUpdateRect(FMSK_MASK* mask) {
+  if (mask) mask->rcMask = FindBounds(*mask, 0);
+}
+
+Rect qelfmsk_MaskValidRect(const FMSK_MASK* mask, uint8_t background) {
+  const Rect bounds = FindBounds(*mask, background);
+  const Rect& frame = mask->rcMask;
+  if (IsEmpty(bounds)) {
+    const auto bottom = static_cast<int32_t>(frame.top + mask->lHeight);
+    return {frame.left + 1, bottom, frame.left + 1, bottom};
+  }
+  return {frame.left + bounds.left, frame.top + bounds.top, frame.left + bounds.right,
+          frame.top + bounds.bottom};
+}
+
+uint32_t RowValidRange(const uint8_t* row, int64_t length, int64_t threshold) {
+  int64_t first = 0, end = length;
+  while (first < length && row[first] < threshold) ++first;
+  while (end > 0 && row[end - 1] < threshold) --end;
+  return static_cast<uint32_t>(end & 0xFFFF) << 16 | static_cast<uint32_t>(first & 0xFFFF);
+}
