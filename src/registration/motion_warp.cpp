@@ -169,7 +169,9 @@ int CopySourceRows(const Image& src, const OffsetMap& map, const Rect& rect, Ima
   const auto inside = [&](int64_t y) {
     return static_cast<int>(std::clamp<int64_t>(y, 0, src.height - 1));
   };
-  const int first = inside(int64_t{rect.top} + *least) & ~1;
+  // An odd last row takes its chroma from the rows above.
+  const int lastChroma = std::max(src.height / 2 * 2 - 2, 0);
+  const int first = std::min(inside(int64_t{rect.top} + *least) & ~1, lastChroma);
   const int end = std::min(inside(int64_t{rect.bottom} - 1 + *most) / 2 * 2 + 2, src.height);
   const int bands = (end - first + kRowsPerBand - 1) / kRowsPerBand;
   return ForEachItem(bands, [&](int band) {

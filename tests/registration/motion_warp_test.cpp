@@ -173,6 +173,19 @@ TEST(WarpByMotionField, WarpsInPlaceWithAnyNumberOfThreads) {
   }
 }
 
+// All of it comes from the last row, which has no chroma of its own.
+TEST(WarpByMotionField, WarpsInPlaceFromAnOddLastRow) {
+  TestImage inPlace(40, 35, QVL_PAF_NV12), src(40, 35, QVL_PAF_NV12), dst(40, 35, QVL_PAF_NV12);
+  for (TestImage* image : {&inPlace, &src, &dst}) image->FillNoise(9, 256);
+  const Offsets offsets = Offsets(40, 35, 16).Fill(0, 50);
+  for (Image* to : {dst.get(), inPlace.get()}) {
+    Image* from = to == dst.get() ? src.get() : to;
+    ASSERT_EQ(WarpByMotionField(nullptr, from, to, offsets.x.data(), offsets.y.data(), 16, nullptr),
+              QHDR_OK);
+  }
+  EXPECT_TRUE(SameImages(dst, inPlace));
+}
+
 TEST(WarpByMotionField, RefusesWithoutWriting) {
   const int64_t blocks = LiveBlockCount();
   TestImage image(kWidth, kHeight, QVL_PAF_NV12), copy(kWidth, kHeight, QVL_PAF_NV12);
