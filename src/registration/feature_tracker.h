@@ -48,10 +48,11 @@ struct FeatureTracker {
   FrameSlot slots[kMaxFrameSlots];
 };
 
-// Finds up to maxFeatures corners in plane 0 of the image, spread over a grid with
-// the larger of the two counts along the longer side and at most perCell corners a
-// cell. Copies their positions to outX and outY unless one is null. A flat or tiny
-// image has none. Returns null when the image is, or without memory.
+// Finds up to maxFeatures corners in plane 0 of the image, spread over a grid with at
+// most perCell corners a cell. The larger of the grid's two counts goes along the longer
+// side; square images keep them as given. Copies the positions to outX and outY unless
+// one is null. A flat or tiny image has none. Returns null when the image is, or without
+// memory.
 FeatureTracker* CreateFeatureTracker(void* mem, const Image* image, int gridColumns, int gridRows,
                                      int perCell, int maxFeatures, float* outX, float* outY);
 

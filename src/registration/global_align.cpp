@@ -46,7 +46,8 @@ int EstimateTransform(void* mem, const Image& reference, const Image& frame,
                       GlobalTransform* transform, bool* found) {
   *transform = {};
   *found = false;
-  const TrackerGuard tracker(mem, CreateFeatureTracker(mem, &reference, 5, 4, kFeaturesPerCell,
+  // 4 columns and 5 rows, which the tracker turns for wide images.
+  const TrackerGuard tracker(mem, CreateFeatureTracker(mem, &reference, 4, 5, kFeaturesPerCell,
                                                        kMaxFeatures, nullptr, nullptr));
   if (!tracker.get()) return QHDR_ERR_NO_MEMORY;
   if (tracker->count < 3) return QHDR_OK;

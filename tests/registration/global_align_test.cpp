@@ -122,6 +122,18 @@ TEST_F(GlobalAlign, LeavesABlankWallWhereItIs) {
   EXPECT_EQ(output.bytes(0).at(100, 100), frame.image.bytes(0).at(100, 100));
 }
 
+// All corners lie within one cell of five columns and four rows, which gives too few
+// for a transform, but in two cells of four columns and five rows.
+TEST_F(GlobalAlign, LooksAtSquareImagesInMoreRowsThanColumns) {
+  SmallFrame frame(500, 500);
+  Noise noise(1);
+  frame.image.Fill([&](int, int x, int y) {
+    return x >= 14 && x < 100 && y >= 14 && y < 124 ? noise.Below(256) : 90;
+  });
+  frame.Measure();
+  EXPECT_EQ(Align(frame, frame, nullptr).failed, 0);
+}
+
 TEST_F(GlobalAlign, ReportsMissingMemory) {
   SmallFrame frame(320, 240);
   frame.image.FillNoise(1, 256);
