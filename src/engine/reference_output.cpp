@@ -2,6 +2,22 @@
 #include "engine/frame_copy.h"
 #include "engine/run.h"
 #include "image/convert.h"
+#include "image/rect_resize.h"
+
+namespace {
+
+// A rectangle of a frame as an image of its own, in the frame's memory.
+Image Part(const Image& frame, const Rect& rect) {
+  Image part = frame;
+  part.width = Width(rect);
+  part.height = Height(rect);
+  const int left = rect.left * FindFormat(frame.format)->sampleBytes;
+  part.plane[0] = Row<uint8_t>(frame, 0, rect.top) + left;
+  part.plane[1] = Row<uint8_t>(frame, 1, rect.top / 2) + left;
+  return part;
+}
+
+}  // namespace
 
 int OutputReferenceOnFailure(const Run& run, int code) {
   Image reference = *run.callerReference;
@@ -9,9 +25,21 @@ int OutputReferenceOnFailure(const Run& run, int code) {
   out.format = reference.format;  // 10-bit layouts are told apart below
   out.width &= ~1;
   out.height &= ~1;
-  if (reference.width < out.width || reference.height < out.height) return code;
-  const Rect window = CentreWindow(reference, out.width, out.height);
-  QHDR_TRY(CopyImageRect(&out, nullptr, &reference, &window));
+  if (reference.width >= out.width && reference.height >= out.height) {
+    const Rect window = CentreWindow(reference, out.width, out.height);
+    QHDR_TRY(CopyImageRect(&out, nullptr, &reference, &window));
+  } else {
+    // The largest part of the frame that has the output's shape.
+    Rect window = {0, 0, reference.width, reference.height};
+    if (int64_t{out.width} * reference.height > int64_t{out.height} * reference.width) {
+      window.bottom = static_cast<int>(int64_t{out.height} * reference.width / out.width);
+    } else {
+      window.right = static_cast<int>(int64_t{out.width} * reference.height / out.height);
+    }
+    Image part = Part(reference, CentreWindow(reference, Width(window) & ~1, Height(window) & ~1));
+    window = {0, 0, part.width, part.height};
+    QHDR_TRY(ImageResizeBasedRect(run.ocl, run.mem, &part, &out, &window));
+  }
   if (run.highBitInput && run.callerOut->format == QVL_PAF_P010_MSB) P010LsbToMsb(&out, &out);
   RepeatOddEdges(run.callerOut);
   return code;

@@ -2,27 +2,52 @@
 
 namespace {
 
-using Stage = int (*)(Run&);
+constexpr Stage k8BitStages[] = {
+    {"ModeSetup", ModeSetupStage},
+    {"BufferMode", BufferModeStage},
+    {"WorkAlloc", WorkAllocStage},
+    {"SmallImg", SmallImgStage},
+    {"GlobalAlign", GlobalAlignStage},
+    {"GlobalWarp", GlobalWarpStage},
+    {"GhostDetect", GhostDetectStage},
+    {"LowImgModify", LowImgModifyStage},
+    {"HighGhostRepair", HighGhostRepairStage},
+    {"NoHighGhostRepair", NoHighGhostRepairStage},
+    {"OverRegion", OverRegionStage},
+    {"LocalAlign", LocalAlignStage},
+    {"MaskConstruct", MaskConstructStage},
+    {"ZigzagOrBright", ZigzagOrBrightStage},
+    {"Fusion", FusionStage},
+    {"Finish", FinishStage},
+};
 
-// Runs end with the reference frame after these, until the others are there.
-constexpr Stage k8BitStages[] = {ModeSetupStage, BufferModeStage, WorkAllocStage, SmallImgStage};
-constexpr Stage k10BitStages[] = {ModeSetupStage, BufferModeStage, WorkAllocStage, SmallImgStage};
+constexpr Stage k10BitStages[] = {
+    {"ModeSetup", ModeSetupStage},
+    {"BufferMode", BufferModeStage},
+    {"WorkAlloc", WorkAllocStage},
+    {"SmallImg", SmallImgStage},
+    {"GlobalAlign", GlobalAlignStage},
+    {"GlobalWarp", GlobalWarpStage},
+    {"GhostDetect", GhostDetectStage},
+    {"NoHighGhostRepair", NoHighGhostRepairStage},
+    {"HighGhostRepair", HighGhostRepairStage},
+    {"LocalAlign", LocalAlignStage},
+    {"Fusion", FusionStage},
+    {"Finish", FinishStage},
+};
 
-template <size_t kCount>
-int RunStages(Run& run, const Stage (&stages)[kCount]) {
-  for (const Stage stage : stages) QHDR_TRY(stage(run));
-  return QHDR_ERR_UNSUPPORTED;
+int RunStages(Run& run) {
+  for (const Stage& stage : StagesOf(run.bitDepth)) QHDR_TRY(stage.run(run));
+  return QHDR_OK;
 }
 
-template <size_t kCount>
-int RunCapture(Engine* engine, Image* out, int32_t outIonFD, int bitDepth,
-               const Stage (&stages)[kCount]) {
+int RunCapture(Engine* engine, Image* out, int32_t outIonFD, int bitDepth) {
   int code;
   {
     Run run(engine, out, outIonFD, bitDepth);
     code = RunCheckStage(run);
     if (code == QHDR_OK) {
-      code = RunStages(run, stages);
+      code = RunStages(run);
       if (code != QHDR_OK) code = OutputReferenceOnFailure(run, code);
     }
   }
@@ -32,10 +57,15 @@ int RunCapture(Engine* engine, Image* out, int32_t outIonFD, int bitDepth,
 
 }  // namespace
 
+std::span<const Stage> StagesOf(int bitDepth) {
+  if (bitDepth > 8) return k10BitStages;
+  return k8BitStages;
+}
+
 int QHDR_Run(Engine* engine, Image* out, int32_t outIonFD) {
-  return RunCapture(engine, out, outIonFD, 8, k8BitStages);
+  return RunCapture(engine, out, outIonFD, 8);
 }
 
 int QHDR_Run_10Bit(Engine* engine, Image* out, int32_t outIonFD) {
-  return RunCapture(engine, out, outIonFD, 10, k10BitStages);
+  return RunCapture(engine, out, outIonFD, 10);
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "engine/engine.h"
 #include "face/face_masks.h"
@@ -122,7 +123,8 @@ struct Run {
   SvmImageGuard faceMask;
   SvmImageGuard ghostMap;  // 0/255: faces among the differences
 
-  // Full-size planes, which stages use one after the other.
+  // Full-size scratch images, which stages use one after the other: gray planes, and a
+  // frame.
   SvmImageGuard workA;
   SvmImageGuard workB;
   SvmImageGuard warpWork;
@@ -144,11 +146,20 @@ struct Run {
   SideTask gpuWarp;  // goes on beside the stages up to the search for ghosts
 };
 
-// The stages, in order. Each returns 0 or the code that ends the run. A stage does
-// nothing in modes that don't need it.
-
 // Refuses an output or frames that the run can't serve; writes nothing.
 [[nodiscard]] int RunCheckStage(Run& run);
+
+struct Stage {
+  const char* name;
+  int (*run)(Run& run);
+};
+
+// What a run does after the check, in order. A failed stage ends it.
+std::span<const Stage> StagesOf(int bitDepth);
+
+// Each stage returns 0 or the code that ends the run, and does nothing in modes that
+// don't need it.
+
 // Fixes which frame plays which role.
 [[nodiscard]] int ModeSetupStage(Run& run);
 // Takes the frames over: in place, or as copies of the output's size.

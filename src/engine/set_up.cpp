@@ -17,10 +17,10 @@ constexpr ModePlan kPlans[] = {
     {},
     {{0, 1, 2, 3}, Roles(1, 2), Roles(1, 2), false, false, 3},
     {},  // runs as mode 1
-    {{0, 1, 2, 3}, Roles(2, 3), Roles(2, 3), true, true, 3},
+    {{0, 1, 2, 3}, Roles(1, 2, 3), Roles(2, 3), true, true, 3},
     {{0, 1}, Roles(1), 0, true, false, 2},
     {{0, 2, 0, 0, 1, 0, 3}, Roles(1, 4, 6), Roles(1, 4), true, false, 3},
-    {{0, 1, 2, 3}, Roles(3), Roles(3), true, true, 2},
+    {{0, 1, 2, 3}, Roles(1, 3), Roles(3), true, true, 2},
     {{0, 1, 0, 0, 0, 2}, Roles(0, 1, 5), Roles(0, 1, 5), false, false, 3},
 };
 
@@ -197,12 +197,11 @@ int WorkAllocStage(Run& run) {
                               &run.portraitCut, &run.faceMask, &run.ghostMap}) {
     QHDR_TRY(CreateSmall(run, QVL_PAF_GRAY, mask));
   }
+  QHDR_TRY(CreateFull(run, frame.format, &run.warpWork));
   const int mode = run.inputMode;
   if (run.tenBit() && mode != 4) return QHDR_OK;
-  const uint32_t format = run.tenBit() ? uint32_t{QVL_PAF_GRAY} : frame.format;
-  QHDR_TRY(CreateFull(run, format, &run.warpWork));
   QHDR_TRY(CreateFull(run, QVL_PAF_GRAY, &run.workB));
-  if (mode != 4 && mode != 7) QHDR_TRY(CreateFull(run, QVL_PAF_GRAY, &run.workA));
+  if (mode != 7) QHDR_TRY(CreateFull(run, QVL_PAF_GRAY, &run.workA));
   run.images[kWorkSlotA] = run.workA.get();
   run.images[kWorkSlotB] = run.workB.get();
   return QHDR_OK;

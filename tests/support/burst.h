@@ -55,8 +55,17 @@ class TestEngine {
   QEL_HDR_CONTEXT* handle_ = nullptr;
 };
 
+// Stays open at the end of the program, when the driver may be gone already.
+inline TestEngine* sharedEngine = nullptr;
+
 // For all tests that leave no frames behind.
 inline QEL_HDR_CONTEXT* SharedEngine() {
-  static TestEngine engine;
-  return engine;
+  if (!sharedEngine) sharedEngine = new TestEngine;
+  return *sharedEngine;
+}
+
+// The device is looked at anew when the next engine opens.
+inline void CloseSharedEngine() {
+  delete sharedEngine;
+  sharedEngine = nullptr;
 }

@@ -1,0 +1,107 @@
+// Whole fusions of a 12-megapixel burst, with the time of each stage beside them.
+#include <benchmark/benchmark.h>
+
+#include <chrono>
+#include <cstdio>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/run.h"
+#include "support/burst.h"
+#include "support/hdr_scene.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+double MillisecondsSince(Clock::time_point start) {
+  return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+}
+
+constexpr int kWidth = 4000, kHeight = 3000;
+
+struct BurstKind {
+  const char* name;
+  int inputMode;
+  int bitDepth;
+  std::vector<float> ev;
+};
+
+const BurstKind kBursts[] = {
+    {"8bit_mode7_3frames", 7, 8, {0, -4, -2}},
+    {"10bit_mode3_4frames", 3, 10, {0, -3, 1.5f, 0}},
+    {"8bit_mode3_4frames", 3, 8, {0, -3, 1.5f, 0}},
+    {"8bit_mode5_4frames", 5, 8, {0, -2, -4, 0}},
+    {"8bit_mode4_2frames", 4, 8, {0, -3}},
+    {"8bit_mode1_3frames", 1, 8, {0, -3, 1.5f}},
+    {"10bit_mode4_2frames", 4, 10, {0, -3}},
+};
+
+std::unique_ptr<Burst> Render(const BurstKind& kind) {
+  static const HdrScene scene(kWidth, kHeight);
+  const uint32_t format = kind.bitDepth == 8 ? QVL_PAF_NV12 : QVL_PAF_P010_LSB;
+  auto burst = std::make_unique<Burst>(kWidth, kHeight, format, kind.ev);
+  for (int i = 0; i < burst->list.count; ++i) {
+    scene.Render({.ev = kind.ev[i],
+                  .shiftX = 9.0 * i,
+                  .shiftY = -7.0 * i,
+                  .noise = 1.5,
+                  .noiseSeed = uint32_t(i + 1),
+                  .object = true,
+                  .objectX = 1200.0 + 100 * i,
+                  .objectY = 1900},
+                 burst->frame(i).get());
+  }
+  return burst;
+}
+
+int FuseOnce(Engine* engine, const BurstKind& kind, Burst* burst, std::vector<double>* times) {
+  for (int i = 0; i < burst->list.count; ++i) {
+    QHDR_TRY(QHDR_InputFrame(engine, &burst->list.frames[i], i == 0, 0, burst->list.EV[i]));
+  }
+  QHDR_TRY(QHDR_SetInputMode(engine, kind.inputMode));
+  Run run(engine, burst->out.get(), 0, kind.bitDepth);
+  QHDR_TRY(RunCheckStage(run));
+  const std::span<const Stage> stages = StagesOf(kind.bitDepth);
+  for (size_t i = 0; i < stages.size(); ++i) {
+    const auto start = Clock::now();
+    QHDR_TRY(stages[i].run(run));
+    (*times)[i] += MillisecondsSince(start);
+  }
+  return QHDR_OK;
+}
+
+void BM_Fusion(benchmark::State& state, const BurstKind& kind) {
+  Engine* engine = nullptr;
+  if (QHDR_CreateEngine(&engine, 1) != QHDR_OK) return state.SkipWithError("no engine");
+  const std::unique_ptr<Burst> burst = Render(kind);
+  const std::span<const Stage> stages = StagesOf(kind.bitDepth);
+  std::vector<double> times(stages.size());
+  const auto start = Clock::now();
+  int code = FuseOnce(engine, kind, burst.get(), &times);
+  QHDR_ResetEngine(engine);
+  state.counters["first_run"] = MillisecondsSince(start);  // kernels and memory are new
+  times.assign(stages.size(), 0);
+  for (auto _ : state) {
+    if (code == QHDR_OK) code = FuseOnce(engine, kind, burst.get(), &times);
+    QHDR_ResetEngine(engine);
+  }
+  if (code != QHDR_OK) state.SkipWithError(("code " + std::to_string(code)).c_str());
+  for (size_t i = 0; i < stages.size(); ++i) {
+    state.counters[stages[i].name] =
+        benchmark::Counter(times[i], benchmark::Counter::kAvgIterations);
+  }
+  QHDR_DestroyEngine(engine);
+}
+
+const bool kRegistered = [] {
+  for (const BurstKind& kind : kBursts) {
+    benchmark::RegisterBenchmark(kind.name, BM_Fusion, kind)
+        ->Unit(benchmark::kMillisecond)
+        ->UseRealTime();
+  }
+  return true;
+}();
+
+}  // namespace

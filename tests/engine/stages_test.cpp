@@ -1,0 +1,97 @@
+// Single stages, on runs set up by hand.
+#include <algorithm>
+#include <numeric>
+
+#include "engine/run.h"
+#include "support/burst.h"
+
+namespace {
+
+constexpr int kWidth = 640, kHeight = 480;
+
+// A run whose stages up to the allocation have been done.
+class PreparedRun {
+ public:
+  PreparedRun(Burst* burst, int inputMode, int bitDepth) {
+    EXPECT_EQ(QHDR_CreateEngine(&engine_, 1), QHDR_OK);
+    for (int i = 0; i < burst->list.count; ++i) {
+      EXPECT_EQ(QHDR_InputFrame(engine_, &burst->list.frames[i], i == 0, 0, burst->list.EV[i]),
+                QHDR_OK);
+    }
+    EXPECT_EQ(QHDR_SetInputMode(engine_, inputMode), QHDR_OK);
+    run_ = std::make_unique<Run>(engine_, burst->out.get(), 0, bitDepth);
+    EXPECT_EQ(RunCheckStage(*run_), QHDR_OK);
+    for (auto* stage : {ModeSetupStage, BufferModeStage, WorkAllocStage}) {
+      EXPECT_EQ(stage(*run_), QHDR_OK);
+    }
+  }
+  ~PreparedRun() {
+    run_.reset();
+    QHDR_DestroyEngine(engine_);
+  }
+  PreparedRun(const PreparedRun&) = delete;
+  PreparedRun& operator=(const PreparedRun&) = delete;
+  Run* operator->() { return run_.get(); }
+  Run& operator*() { return *run_; }
+  Engine* engine() { return engine_; }
+
+ private:
+  Engine* engine_ = nullptr;
+  std::unique_ptr<Run> run_;
+};
+
+TEST(LowImgModifyStage, TintsColoursAndLeavesGray) {
+  for (uint32_t format : {QVL_PAF_NV12, QVL_PAF_NV21}) {
+    const int u = format == QVL_PAF_NV21, v = 1 - u;
+    Burst burst(kWidth, kHeight, format, {0, -2, -1});
+    burst.FillGray(1, 100);
+    burst.frame(1).bytes(1).at(u, 0) = 140;  // the first block is bluish
+    PreparedRun run(&burst, 7, 8);
+    const Image& low = *run->Frame(1);
+    const auto pixels = [&] {
+      return std::vector<int>{Row<uint8_t>(low, 0, 0)[0], Row<uint8_t>(low, 0, 1)[1],
+                              Row<uint8_t>(low, 1, 0)[u], Row<uint8_t>(low, 1, 0)[v],
+                              Row<uint8_t>(low, 0, 0)[2], Row<uint8_t>(low, 1, 0)[2]};
+    };
+    const std::vector<int> before = {100, 100, 140, 128, 100, 128};
+    const std::vector<int> tinted = {114, 114, 200, 118, 100, 128};
+    struct {
+      int64_t flag;
+      float blue;
+      std::vector<int> expected;
+    } const cases[] = {{0, 2, before}, {1, 1, before}, {int64_t{1} << 32, 2, tinted}};
+    for (const auto& test : cases) {
+      EXPECT_EQ(QHDR_SetLowInfo(run.engine(), test.flag, test.blue, 1), QHDR_OK);
+      EXPECT_EQ(LowImgModifyStage(*run), QHDR_OK);
+      EXPECT_EQ(pixels(), test.expected) << test.flag << " " << test.blue;
+    }
+  }
+}
+
+double MeanLuma(const Image& image) {
+  double sum = 0;
+  for (int y = 0; y < image.height; ++y) {
+    const uint16_t* row = Row<uint16_t>(image, 0, y);
+    sum = std::accumulate(row, row + image.width, sum);
+  }
+  return sum / image.width / image.height;
+}
+
+TEST(FinishStage, CropsWhatTheFramesDoNotShare) {
+  Burst burst(kWidth, kHeight, QVL_PAF_P010_MSB, {0, -1, 1, 0});
+  PreparedRun run(&burst, 3, 10);
+  for (int y = 0; y < kHeight; ++y) {
+    std::fill_n(Row<uint16_t>(*run->output, 1, y / 2), kWidth, 512);
+    for (int x = 0; x < kWidth; ++x) {
+      // A bright frame around the picture, 12 pixels wide at the right and the bottom.
+      const bool border = x >= kWidth - 12 || y >= kHeight - 12;
+      Row<uint16_t>(*run->output, 0, y)[x] = border ? 1023 : 300 + x % 32;
+    }
+  }
+  std::fill_n(run->blockOffX[2].get(), run->BlockCount(), 12);
+  std::fill_n(run->blockOffY[2].get(), run->BlockCount(), 12);
+  EXPECT_EQ(FinishStage(*run), QHDR_OK);
+  EXPECT_NEAR(MeanLuma(*burst.out) / 64, 315.5, 3);
+}
+
+}  // namespace
