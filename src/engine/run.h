@@ -129,11 +129,8 @@ struct Run {
   SvmImageGuard workB;
   SvmImageGuard warpWork;
 
-  struct {
-    QHDR_FACE list;
-    int32_t orientation[kMaxFaces];
-    Rect rects[kMaxFaces];
-  } callerFaces, runFaces;
+  FaceArrays callerFaces;
+  FaceArrays runFaces;
 
   LumTorrent lumTorrent = {};
   int64_t giveUpFlag = 0;

@@ -108,8 +108,6 @@ Run::Run(Engine* engine, Image* out, int32_t outIonFD, int bitDepth)
       refIndex(capture.refIndex) {
   std::copy_n(capture.images, inputCount, images);
   std::copy_n(capture.ionFD, inputCount, ionFD);
-  callerFaces.list = {0, callerFaces.orientation, callerFaces.rects};
-  runFaces.list = {0, runFaces.orientation, runFaces.rects};
 }
 
 bool Run::HasRole(int frame, uint8_t wanted) const {

@@ -1,31 +1,62 @@
 #include "face/face_masks.h"
 
 #include <algorithm>
+#include <memory>
 
+#include "face/face_detector.h"
+#include "face/mask/face_mask.h"
+#include "face/portrait.h"
+#include "image/convert.h"
+#include "image/downscale.h"
 #include "image/guided_filter.h"
-#include "image/label.h"
+#include "image/mask_regions.h"
 #include "image/plane_ops.h"
-#include "platform/memory.h"
 
 namespace {
 
 constexpr int kSoftenRadius = 8;
 constexpr double kSoftenEps = 8.0;
 
-// Brings a rectangle of the frame to its small copy, on even edges.
-Rect ScaleDown(const Rect& rect, int scale, const Image& small) {
-  const auto evenDown = [](int v) { return v / 2 * 2; };
-  const auto evenUp = [](int v) { return (v + 1) / 2 * 2; };
-  return {std::max(0, evenDown(rect.left / scale)), std::max(0, evenDown(rect.top / scale)),
-          std::min(small.width, evenUp(rect.right / scale)),
-          std::min(small.height, evenUp(rect.bottom / scale))};
+// Moves the edges outwards to even pixels, but not out of the image.
+Rect Snap(const Rect& rect, const Image& image) {
+  const auto start = [](int edge) { return std::max(edge, 0) / 2 * 2; };
+  const auto end = [](int edge, int size) {
+    return std::min((std::min(edge, size) + 1) / 2 * 2, size);
+  };
+  return {start(rect.left), start(rect.top), end(rect.right, image.width),
+          end(rect.bottom, image.height)};
 }
 
-int64_t CountForeground(const Image& mask) {
+// Brings a rectangle of the frame to its small copy, and back.
+Rect ScaleDown(const Rect& rect, int scale, const Image& small) {
+  return Snap({rect.left / scale, rect.top / scale, rect.right / scale, rect.bottom / scale},
+              small);
+}
+Rect ScaleUp(const Rect& rect, int scale, const Image& frame) {
+  return Snap({rect.left * scale, rect.top * scale, rect.right * scale, rect.bottom * scale},
+              frame);
+}
+
+int DetectSmallFaces(void* mem, const Image& small, QHDR_FACE* faces) {
+  ImageGuard converted(mem);
+  QHDR_TRY(CreateImage(converted.out(), small.width, small.height, QVL_PAF_NV21, mem));
+  YUV444ToNV21(&small, converted.get());
+  return DetectFaces(mem, converted.get(), faces);
+}
+
+void CopyFaces(const QHDR_FACE& from, QHDR_FACE* to) {
+  to->count = std::min(from.count, kMaxFaces);
+  for (int i = 0; i < to->count; ++i) {
+    to->orientation[i] = from.orientation[i];
+    to->rects[i] = from.rects[i];
+  }
+}
+
+int64_t CountForeground(const Image& mask, const Rect& rect) {
   int64_t count = 0;
-  for (int y = 0; y < mask.height; ++y) {
+  for (int y = rect.top; y < rect.bottom; ++y) {
     const uint8_t* row = Row<uint8_t>(mask, 0, y);
-    count += mask.width - std::count(row, row + mask.width, 0);
+    for (int x = rect.left; x < rect.right; ++x) count += row[x] != 0;
   }
   return count;
 }
@@ -47,56 +78,128 @@ bool FacesDiffer(const Image& portraitCut, const Image& diffMap, const Rect* fac
   return differing > kMinPixels || 4 * differing > portrait;
 }
 
+// Outlines the faces of a 0x604 picture.
+int ExtractFaceMask(void* mem, const Image* picture, Image* mask, const QHDR_FACE& faces) {
+  ImageGuard packed(mem);
+  QHDR_TRY(CreateImage(packed.out(), picture->width, picture->height, QVL_PAF_BGR24, mem));
+  YUV444ToBGR24(picture, packed.get());
+
+  constexpr int64_t kDegrees[] = {0, 90, 270, 180};  // by orientation, from 1 on
+  Rect rects[kMaxFaces];
+  int64_t degrees[kMaxFaces];
+  QFMS_FACES list = {rects, degrees, nullptr, 0};
+  for (int i = 0; i < faces.count; ++i) {
+    const int orientation = faces.orientation[i];
+    if (Width(faces.rects[i]) <= 0 || Height(faces.rects[i]) <= 0) continue;
+    rects[list.count] = faces.rects[i];
+    degrees[list.count++] = orientation >= 1 && orientation <= 4 ? kDegrees[orientation - 1] : 0;
+  }
+
+  QFMS_HANDLE* handle = nullptr;
+  QHDR_TRY(QFMS_Create(mem, &handle));
+  const std::unique_ptr<QFMS_HANDLE, decltype(&QFMS_Destroy)> owner(handle, &QFMS_Destroy);
+  return QFMS_FaceMaskExtract(handle, packed.get(), &list, mask);
+}
+
+// Where less than a quarter of a face's rectangle was outlined, all of it counts as face.
+void FillMissedFaces(const Image& mask, const QHDR_FACE& faces) {
+  bool missed[kMaxFaces];
+  for (int i = 0; i < faces.count; ++i) {
+    const Rect& rect = faces.rects[i];
+    missed[i] = Height(rect) > 0 && CountForeground(mask, rect) < Width(rect) * Height(rect) >> 2;
+  }
+  for (int i = 0; i < faces.count; ++i) {
+    const Rect& rect = faces.rects[i];
+    for (int y = rect.top; missed[i] && y < rect.bottom; ++y) {
+      std::fill_n(Row<uint8_t>(mask, 0, y) + rect.left, Width(rect), uint8_t{255});
+    }
+  }
+}
+
 }  // namespace
 
-int BuildFaceAndPortraitMasks(void*, const Image*, const Image*, int, const QHDR_FACE* callerFaces,
-                              QHDR_FACE* faces, Image*, Image*, FaceSource source, ModelRunner*) {
-  // Without a detector, the caller's faces are all there is, and without a
-  // portrait model the mask stays empty.
-  if (!callerFaces && source == FaceSource::kCaller) return QHDR_OK;
-  const bool useCaller = callerFaces && source != FaceSource::kDetectedOnly;
-  faces->count = useCaller ? callerFaces->count : 0;
-  for (int i = 0; i < faces->count; ++i) {
-    faces->orientation[i] = callerFaces->orientation[i];
-    faces->rects[i] = callerFaces->rects[i];
+int DetectFaces(void* mem, const Image* image, QHDR_FACE* faces) {
+  if (!faces || !faces->orientation || !faces->rects) return QHDR_ERR_INVALID_PARAM;
+  FaceDetectHandle* detector = nullptr;
+  if (FaceDetect_Create(mem, &detector, kMaxFaces)) return QHDR_ERR_PORTRAIT;
+  const std::unique_ptr<FaceDetectHandle, decltype(&FaceDetect_Release)> owner(detector,
+                                                                               &FaceDetect_Release);
+  const FaceDetectResult* found = nullptr;
+  if (FaceDetect_Process(detector, kAllOrientations, kFaceDetectCheck, FaceMode::kSingle, image,
+                         &found, nullptr, nullptr)) {
+    return QHDR_ERR_PORTRAIT;
+  }
+  faces->count = found->count;
+  for (int i = 0; i < found->count; ++i) {
+    faces->orientation[i] = found->faces[i].orientation;
+    faces->rects[i] = Snap(found->faces[i].square, *image);
   }
   return QHDR_OK;
 }
 
-int HasLargeMaskRegion(void* mem, const Image* mask, int minArea, int64_t* large) {
-  constexpr int kMaxRegions = 256, kCornersTouch = 8;
-  *large = 0;
-  if (CountForeground(*mask) < minArea) return QHDR_OK;
-  LabelContext labels = {};
-  QHDR_TRY(
-      InitLabeler(mem, &labels, 0, 0, mask->width, mask->height, mask->pitch[0], 0, kMaxRegions));
-  LabelComponents(mem, &labels, mask->plane[0], kCornersTouch, 255, true);
-  const int code = labels.regionCount < 0 ? QHDR_ERR_NO_MEMORY : QHDR_OK;
-  for (int i = 0; i < labels.regionCount; ++i) {
-    if (labels.regions[i].area > static_cast<uint32_t>(std::max(minArea, 0))) *large = 1;
+int BuildFaceAndPortraitMasks(void* mem, const Image* frame, const Image* small, int scale,
+                              const QHDR_FACE* callerFaces, QHDR_FACE* faces, Image*,
+                              Image* portraitMask, FaceSource source, ModelRunner* runner) {
+  if (source < FaceSource::kDetected || source > FaceSource::kCaller) return QHDR_ERR_UNSUPPORTED;
+  if (small && small->format != QVL_PAF_YUV444P) return QHDR_ERR_UNSUPPORTED;
+  if (source == FaceSource::kCaller && !callerFaces) return QHDR_OK;
+
+  ImageGuard made(mem);
+  if (!small) {
+    QHDR_TRY(CreateImage(made.out(), DownscaledSize(frame->width, scale),
+                         DownscaledSize(frame->height, scale), QVL_PAF_YUV444P, mem));
+    QHDR_TRY(DownscaleImage(frame, made.get(), scale, nullptr));
+    small = made.get();
   }
-  FreeLabeler(mem, &labels);
-  return code;
+
+  const bool given = callerFaces && callerFaces->count > 0;
+  bool useCaller = source == FaceSource::kCaller || (source == FaceSource::kCallerFirst && given);
+  if (!useCaller) {
+    FaceArrays arrays;
+    QHDR_FACE& found = arrays.list;
+    QHDR_TRY(DetectSmallFaces(mem, *small, &found));
+    useCaller = source == FaceSource::kDetected && found.count == 0 && given;
+    for (int i = 0; i < found.count; ++i) {
+      found.rects[i] = ScaleUp(found.rects[i], scale, *frame);
+    }
+    CopyFaces(found, faces);
+  }
+  if (useCaller) CopyFaces(*callerFaces, faces);
+  if (faces->count < 1) return QHDR_OK;
+
+  QHDR_TRY(SegmentPortrait(mem, small, portraitMask, static_cast<uint32_t>(faces->orientation[0]),
+                           runner));
+  return GuidedFilter(mem, small, portraitMask, portraitMask, kSoftenRadius, nullptr, kSoftenEps);
+}
+
+int HasLargeMaskRegion(void* mem, const Image* mask, int minArea, int64_t* large) {
+  constexpr int kMaxRegions = 256;
+  *large = 0;
+  if (CountForeground(*mask, {0, 0, mask->width, mask->height}) < minArea) return QHDR_OK;
+  MaskRegions regions(mem);
+  QHDR_TRY(regions.Find(mask, kMaxRegions));
+  for (const LabelRegion& region : regions) {
+    if (int64_t{region.area} > minArea) *large = 1;
+  }
+  return QHDR_OK;
 }
 
 int RefineDiffMapByFaces(void* mem, const Image* small, const Image* portraitCut, Image* faceMask,
                          Image* binaryFaceMask, const Image* diffMap, const QHDR_FACE* faces,
                          int scale) {
-  Rect rects[kMaxFaces];
-  const int count = std::min(faces->count, kMaxFaces);
-  for (int i = 0; i < count; ++i) rects[i] = ScaleDown(faces->rects[i], scale, *small);
-  if (!FacesDiffer(*portraitCut, *diffMap, rects, count)) return QHDR_OK;
+  FaceArrays arrays;
+  QHDR_FACE& local = arrays.list;
+  CopyFaces(*faces, &local);
+  for (int i = 0; i < local.count; ++i) local.rects[i] = ScaleDown(local.rects[i], scale, *small);
+  if (!FacesDiffer(*portraitCut, *diffMap, local.rects, local.count)) return QHDR_OK;
 
-  // Each face's rectangle stands in for its outline until a network draws that.
-  const int width = binaryFaceMask->width, height = binaryFaceMask->height;
+  constexpr int kFace = 64;
+  QHDR_TRY(ExtractFaceMask(mem, small, faceMask, local));
+  const int width = small->width, height = small->height;
   uint8_t* mask = binaryFaceMask->plane[0];
   const int pitch = binaryFaceMask->pitch[0];
-  MMemSet(mask, 0, int64_t{pitch} * height);
-  for (int i = 0; i < count; ++i) {
-    for (int y = rects[i].top; y < rects[i].bottom; ++y) {
-      MMemSet(mask + int64_t{y} * pitch + rects[i].left, 255, Width(rects[i]));
-    }
-  }
+  ThresholdPlane(faceMask->plane[0], width, height, faceMask->pitch[0], mask, pitch, kFace);
+  FillMissedFaces(*binaryFaceMask, local);
   DilateMask(mask, pitch, width, height, kSoftenRadius, nullptr);
   AndMask(mask, pitch, portraitCut->plane[0], portraitCut->pitch[0], mask, pitch, width, height);
   return GuidedFilter(mem, small, binaryFaceMask, faceMask, kSoftenRadius, nullptr, kSoftenEps);

@@ -17,6 +17,10 @@ enum class FaceSource {
   kCaller = 3
 };
 
+// Finds up to kMaxFaces faces in a picture, on even edges. Returns 0, 2 (null list or
+// array) or 136 for everything that kept the detector from working.
+[[nodiscard]] int DetectFaces(void* mem, const Image* image, QHDR_FACE* faces);
+
 // Writes the frame's faces and a mask of the people in it.
 //   small         0x604 copy of the frame, or null to have one made
 //   scale         what a side of the small copy was divided by

@@ -1,6 +1,8 @@
 #include "face/face_masks.h"
 
+#include "reference_picture.h"
 #include "support/test_plane.h"
+#include "tiny_model.h"
 
 namespace {
 
@@ -21,26 +23,88 @@ TEST(HasLargeMaskRegion, CountsOnlyTheLargestFullRegion) {
   }
 }
 
-struct Faces {
-  QHDR_FACE list = {1, orientation, rects};
-  int32_t orientation[kMaxFaces] = {2};
-  Rect rects[kMaxFaces] = {{80, 80, 240, 240}};
+struct Faces : FaceArrays {
+  explicit Faces(int count = 0) {
+    list.count = count;
+    std::fill_n(orientation, kMaxFaces, 2);
+    std::fill_n(rects, kMaxFaces, Rect{80, 80, 240, 240});
+  }
 };
 
-TEST(BuildFaceAndPortraitMasks, TakesTheCallersFaces) {
-  TestImage mask(160, 120, QVL_PAF_GRAY), empty(160, 120, QVL_PAF_GRAY);
-  Faces given;
-  for (FaceSource source : {FaceSource::kCaller, FaceSource::kDetected}) {
-    Faces found;
-    found.list.count = 0;
-    EXPECT_EQ(BuildFaceAndPortraitMasks(nullptr, nullptr, nullptr, 4, &given.list, &found.list,
-                                        mask.get(), mask.get(), source, nullptr),
-              QHDR_OK);
-    ASSERT_EQ(found.list.count, 1);
-    EXPECT_EQ(found.orientation[0], 2);
-    EXPECT_EQ(found.rects[0].right, 240);
-    EXPECT_TRUE(SameImages(empty, mask));
+// The reference picture as a frame with even sides, four times as large; gray below it.
+class PortraitFrame : public TestImage {
+ public:
+  PortraitFrame() : TestImage(1280, 1600, QVL_PAF_NV21) {
+    ReferencePicture picture;
+    Fill([&](int plane, int x, int y) {
+      if (plane == 1 || y >= 1280) return 128;
+      const uint8_t* bgr = picture.bytes(0).row(y / 4) + x / 4 * 3;
+      return (29 * bgr[0] + 150 * bgr[1] + 77 * bgr[2]) >> 8;
+    });
   }
+};
+
+TEST(BuildFaceAndPortraitMasks, TakesFacesFromWhereItIsTold) {
+  PortraitFrame frame;
+  TestImage gray(1280, 1600, QVL_PAF_NV21), untouched(320, 400, QVL_PAF_GRAY);
+  gray.Fill([](int, int x, int) { return 100 + x / 64; });
+  const struct {
+    FaceSource source;
+    TestImage& frame;
+    int given;     // the caller's faces; -1 for a null list
+    int count;     // -1 when the list stays as it was
+    bool callers;  // whose the first face is
+  } cases[] = {{FaceSource::kDetected, frame, 1, 1, false},
+               {FaceSource::kDetected, gray, 1, 1, true},
+               {FaceSource::kDetected, gray, -1, 0, false},
+               {FaceSource::kCallerFirst, frame, 1, 1, true},
+               {FaceSource::kCallerFirst, frame, 0, 1, false},
+               {FaceSource::kDetectedOnly, gray, 1, 0, false},
+               {FaceSource::kCaller, frame, 1, 1, true},
+               {FaceSource::kCaller, frame, 12, 10, true},
+               {FaceSource::kCaller, frame, 0, 0, false},
+               {FaceSource::kCaller, frame, -1, -1, false}};
+  BrightnessModel model;
+  ModelRunner* runner = model.MakeRunner();
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Faces given(c.given), found(-1);
+    TestImage mask(320, 400, QVL_PAF_GRAY);
+    EXPECT_EQ(BuildFaceAndPortraitMasks(nullptr, c.frame.get(), nullptr, 4,
+                                        c.given < 0 ? nullptr : &given.list, &found.list, nullptr,
+                                        mask.get(), c.source, runner),
+              QHDR_OK);
+    ASSERT_EQ(found.list.count, c.count);
+    EXPECT_EQ(!SameImages(untouched, mask), c.count > 0);
+    if (c.count > 0) {
+      EXPECT_EQ(found.orientation[0], c.callers ? 2 : 1);
+    }
+  }
+}
+
+TEST(BuildFaceAndPortraitMasks, CoversThePerson) {
+  PortraitFrame frame;
+  TestImage mask(320, 400, QVL_PAF_GRAY);
+  Faces found;
+  ASSERT_EQ(BuildFaceAndPortraitMasks(nullptr, frame.get(), nullptr, 4, nullptr, &found.list,
+                                      nullptr, mask.get(), FaceSource::kDetected, nullptr),
+            QHDR_OK);
+  ASSERT_EQ(found.list.count, 1);
+  const Rect& face = found.rects[0];
+  EXPECT_EQ(face.left % 2 + face.top % 2 + face.right % 2 + face.bottom % 2, 0);
+  EXPECT_GT(mask.bytes(0).at((face.left + face.right) / 8, (face.top + face.bottom) / 8), 200);
+  EXPECT_LT(mask.bytes(0).at(8, 390), 60);
+}
+
+TEST(BuildFaceAndPortraitMasks, RefusesOtherSourcesAndCopies) {
+  TestImage frame(640, 480, QVL_PAF_NV21), small(160, 120, QVL_PAF_NV21);
+  Faces faces;
+  EXPECT_EQ(BuildFaceAndPortraitMasks(nullptr, frame.get(), small.get(), 4, nullptr, &faces.list,
+                                      nullptr, nullptr, FaceSource::kDetected, nullptr),
+            QHDR_ERR_UNSUPPORTED);
+  EXPECT_EQ(BuildFaceAndPortraitMasks(nullptr, frame.get(), nullptr, 4, nullptr, &faces.list,
+                                      nullptr, nullptr, static_cast<FaceSource>(4), nullptr),
+            QHDR_ERR_UNSUPPORTED);
 }
 
 // A face of 40 x 40 small pixels, all portrait, of which `differing` rows moved.
@@ -50,7 +114,7 @@ TEST(RefineDiffMapByFaces, MasksFacesThatMoved) {
         diff(160, 120, QVL_PAF_GRAY), soft(160, 120, QVL_PAF_GRAY), binary(160, 120, QVL_PAF_GRAY);
     portrait.Fill([](int, int x, int) { return x < 80 ? 255 : 0; });
     diff.Fill([&](int, int, int y) { return y >= 20 && y < 20 + differing ? 255 : 0; });
-    Faces faces;
+    Faces faces(1);
     EXPECT_EQ(RefineDiffMapByFaces(nullptr, small.get(), portrait.get(), soft.get(), binary.get(),
                                    diff.get(), &faces.list, 4),
               QHDR_OK);
