@@ -2,15 +2,33 @@
 
 #include <algorithm>
 
+#include "nn/core/catalogue.h"
 #include "nn/cpu/environment.h"
 
 namespace {
+
+// Detections without a limit have no height and take no memory. Only output layers
+// may read them.
+bool is_unlimited_list(kelp_net* net, const kelp_tensor& tensor) {
+  if (tensor.dims.h != -1) return false;
+  bool detected = false;
+  for (uint32_t i = 0; i < net->layers.count; ++i) {
+    const kelp_ref ref = element(net, net->layers, i);
+    const auto* layer = object_at<kelp_layer>(net, ref);
+    detected |= type_of<kelp_layer_type>(net, ref)->kind == kind_detection &&
+                tensor_at(net, layer->outputs, 0) == &tensor;
+    for (uint32_t k = 0; k < layer->inputs.count; ++k) {
+      if (tensor_at(net, layer->inputs, k) == &tensor) return false;
+    }
+  }
+  return detected;
+}
 
 template <typename Function>
 uint32_t for_each_buffer(kelp_net* net, Function&& visit) {
   for (uint32_t i = 0; i < net->tensors.count; ++i) {
     auto* tensor = object_at<kelp_tensor>(net, element(net, net->tensors, i));
-    if (tensor->data == 0) continue;
+    if (tensor->data == 0 || is_unlimited_list(net, *tensor)) continue;
     if (const uint32_t status = visit(*tensor)) return status;
   }
   return kelp_ok;

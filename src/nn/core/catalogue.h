@@ -22,6 +22,7 @@ enum kelp_kind : uint32_t {
   kind_deconvolution = 21,
   kind_resize_bilinear = 23,
   kind_instancenorm = 35,
+  kind_detection = 51,
 };
 
 // By kind; kind 22 has no type and an object size of 0.

@@ -121,8 +121,6 @@ uint32_t kelp_net_attach(kelp_net* net) {
   const kelp_device_ops* ops = kelp_device_ops_for_key(net->device_key);
   kelp_device* device = ops ? ops->instance() : nullptr;
   if (!device) return kelp_no_memory;
-  device->ops = ops;
-  device->key = net->device_key;
   net->backend = device;
   uint32_t status = ops->runtime_init ? ops->runtime_init(device) : uint32_t{kelp_ok};
   if (!status) {
@@ -179,6 +177,7 @@ uint32_t kelp_net_prepare(kelp_net* net) {
   if (!(net->flags & (kelp_inputs_changed | kelp_outputs_changed | kelp_must_prepare))) {
     return kelp_ok;
   }
+  if (!net->env) return kelp_net_infer_shapes(net);  // there are no operators
   reset_ops(net, net->inputs, kelp_inputs_changed);
   reset_ops(net, net->outputs, kelp_outputs_changed);
   if (const uint32_t status = kelp_net_infer_shapes(net)) return status;
@@ -196,6 +195,7 @@ uint32_t kelp_net_run_from(kelp_net* net, const void* options, kelp_resume* resu
                            void (*callback)(kelp_resume*)) {
   kelp_resume at = resume ? *resume : kelp_resume{};
   if (at.phase > 1) return kelp_ok;
+  if (!net->env) return kelp_not_ready;
   if (at.phase == 0) {
     if (net->flags & kelp_accepts_options) {
       net->options = reinterpret_cast<uint64_t>(options);

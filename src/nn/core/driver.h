@@ -7,7 +7,8 @@
 
 struct kelp_device_ops;
 
-// A back end's process-wide record.
+// A back end's process-wide record, constant since networks of several threads share
+// it.
 struct kelp_device {
   const kelp_device_ops* ops;
   uint32_t key;

@@ -100,8 +100,9 @@ int32_t layer_zero_point(kelp_net* net, uint32_t index) {
 
 template <kelp_side side>
 uint32_t get_dims(kelp_net* net, uint32_t index, int32_t* dims, uint32_t capacity) {
-  // Output extents are known only once shapes are inferred.
-  if (side == kelp_side::output && kelp_net_prepare(net)) return 0;
+  // Output extents are known only once shapes are inferred. A failure comes back from
+  // the next run.
+  if (side == kelp_side::output) static_cast<void>(kelp_net_prepare(net));
   const kelp_binding* user = kelp_find_binding(net, side, index);
   return user ? kelp_get_dims(*user, dims, capacity) : 0;
 }

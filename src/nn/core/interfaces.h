@@ -47,6 +47,7 @@ struct kelp_net_ops {
   uint32_t (*get_version)(uint32_t version[4]);
 
   uint32_t (*context_setup)(kelp_net* net, void* context, uint64_t argument);
+  uint32_t (*context_exchange)(kelp_net* net, void* context, uint64_t argument);
   uint32_t (*context_teardown)(kelp_net* net);
   uint32_t (*set_context_flag)(kelp_net* net, uint32_t value);
   uint32_t (*select_subgraph)(kelp_net* net, const uint32_t* inputs, uint32_t input_count,

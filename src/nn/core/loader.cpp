@@ -74,11 +74,12 @@ uint32_t load(kelp_net** handle, const void* graph, uint32_t graph_bytes, const 
   *handle = nullptr;
   if (!graph || !weights) return kelp_bad_argument;
   if (graph_bytes < sizeof(kelp_net) || weights_bytes < weights_header) return kelp_no_memory;
-  const auto* image = static_cast<const kelp_net*>(graph);
-  if (image->partial_level && graph_bytes < kelp_partial_header_bytes) return kelp_no_memory;
+  kelp_net header;  // the image itself may lie at any address
+  std::memcpy(&header, graph, sizeof header);
+  if (header.partial_level && graph_bytes < kelp_partial_header_bytes) return kelp_no_memory;
 
   auto* net = static_cast<kelp_net*>(const_cast<void*>(graph));
-  const uint32_t key = image->device_key;
+  const uint32_t key = header.device_key;
   if (is_copied(key)) {
     net = static_cast<kelp_net*>(std::malloc(graph_bytes));
     if (!net) return kelp_no_memory;

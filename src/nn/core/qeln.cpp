@@ -40,20 +40,22 @@ uint64_t address(const void* data) { return reinterpret_cast<uint64_t>(data); }
 uint32_t QelN_header_size() { return query_bytes; }
 
 uint32_t QelN_query_model(const void* graph, uint32_t key) {
-  const auto* header = static_cast<const kelp_net*>(graph);
-  if (!header) return 0;
+  if (!graph) return 0;
+  // The caller may hold no more than these bytes, and at any address.
+  kelp_net header = {};
+  std::memcpy(&header, graph, query_bytes);
   switch (key) {
     case kelp_query_arena_size:
-      return header->arena_size;
+      return header.arena_size;
     case kelp_query_const_size:
-      return header->const_size;
+      return header.const_size;
     case kelp_query_work_size:
-      return header->work_size;
+      return header.work_size;
     case kelp_query_device_key:
-      return header->device_key;
+      return header.device_key;
     default:
-      const kelp_net_ops* ops = kelp_net_ops_for_key(header->device_key);
-      return ops && ops->query ? ops->query(header, key) : 0;
+      const kelp_net_ops* ops = kelp_net_ops_for_key(header.device_key);
+      return ops && ops->query ? ops->query(&header, key) : 0;
   }
 }
 
@@ -181,6 +183,9 @@ void QelN_set_param(kelp_net* net, uint32_t key, const void* value, uint32_t dty
 uint32_t QelN_context_setup(kelp_net* net, void* context, uint64_t argument) {
   return call_for_status(net, &kelp_net_ops::context_setup, context, argument);
 }
+uint32_t QelN_reserved26(kelp_net* net, void* context, uint64_t argument) {
+  return call_for_status(net, &kelp_net_ops::context_exchange, context, argument);
+}
 uint32_t QelN_context_teardown(kelp_net* net) {
   return call_for_status(net, &kelp_net_ops::context_teardown);
 }
@@ -264,4 +269,10 @@ uint32_t QelN_set_path(const char* path) {
   if (length == path_bytes) return kelp_bad_argument;
   std::memcpy(stored, path, length + 1);
   return kelp_ok;
+}
+
+uint32_t QelN_nop() { return kelp_ok; }
+
+uint32_t QelN_reserved(kelp_net* net, uint64_t) {
+  return net ? kelp_unsupported : kelp_null_network;
 }

@@ -72,6 +72,7 @@ void QelN_set_param(kelp_net* net, uint32_t key, const void* value, uint32_t dty
 
 // Partial runs, for GPU networks that enable them.
 uint32_t QelN_context_setup(kelp_net* net, void* context, uint64_t argument);
+uint32_t QelN_reserved26(kelp_net* net, void* context, uint64_t argument);  // not on GPUs
 uint32_t QelN_context_teardown(kelp_net* net);
 uint32_t QelN_set_context_flag(kelp_net* net, uint32_t value);
 uint32_t QelN_select_subgraph(kelp_net* net, const uint32_t* inputs, uint32_t input_count,
@@ -91,3 +92,7 @@ uint32_t QelN_run_options_set_field3(kelp_run_options* options, uint32_t value);
 
 // Stores a path of at most 1024 characters.
 uint32_t QelN_set_path(const char* path);
+
+// Places kept for callers that were built with them: success, and 101.
+uint32_t QelN_nop();
+uint32_t QelN_reserved(kelp_net* net, uint64_t argument);

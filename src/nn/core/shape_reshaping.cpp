@@ -297,7 +297,7 @@ uint32_t infer_kind111(shape_rule_context& s) {
   const shape a = s.in(0), b = s.in(1);
   if (a.d != 1 || b.d != 1) return kelp_bad_argument;
   if (s.w(10) != 1) return s.set(b);
-  if (!is_axis(s.w(8), 4)) return kelp_bad_argument;
+  if (!is_axis(s.w(8), 5)) return kelp_bad_argument;
   shape out = a;
   out[s.w(8).v] = b[s.w(8).v];
   if (s.w(9) == 4) out = {out.n, out.w, out.c, out.h, 1};

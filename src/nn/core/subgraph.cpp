@@ -40,13 +40,19 @@ class scratch_list {
   uint32_t count_ = 0;
 };
 
-bool append_chosen(kelp_net* net, const kelp_u32_array& from, const uint32_t* indexes,
-                   uint32_t count, kelp_u32_array* to) {
+bool append(kelp_net* net, kelp_u32_array* array, kelp_ref layer) {
+  const uint32_t before = array->count;
+  kelp_u32_array_insert(net, array, before, layer);
+  return array->count > before;
+}
+
+uint32_t append_chosen(kelp_net* net, const kelp_u32_array& from, const uint32_t* indexes,
+                       uint32_t count, kelp_u32_array* to) {
   for (uint32_t i = 0; i < count; ++i) {
-    if (indexes[i] >= from.count) return false;
-    kelp_u32_array_insert(net, to, to->count, element(net, from, indexes[i]));
+    if (indexes[i] >= from.count) return kelp_bad_argument;
+    if (!append(net, to, element(net, from, indexes[i]))) return kelp_no_memory;
   }
-  return to->count == count;
+  return kelp_ok;
 }
 
 // Marks everything that the chosen outputs need; 8 when that leaves the chosen
@@ -74,6 +80,33 @@ uint32_t collect(kelp_partial_net* partial, scratch_list* pending, scratch_list*
   return kelp_ok;
 }
 
+// Fills the partial lists, which are empty.
+uint32_t select(kelp_partial_net* partial, const uint32_t* inputs, uint32_t input_count,
+                const uint32_t* outputs, uint32_t output_count) {
+  kelp_net* net = &partial->net;
+  if (!inputs || !outputs || !net->work_base || input_count > net->inputs.count ||
+      output_count > net->outputs.count) {
+    return kelp_bad_argument;
+  }
+  const uint32_t layers = net->inputs.count + net->layers.count + net->outputs.count;
+  const uint64_t area = (uint64_t{layers} * sizeof(kelp_ref) + 127) / 128 * 128;
+  if (128 + 2 * area > net->work_size) return kelp_no_memory;
+  uint32_t status = append_chosen(net, net->inputs, inputs, input_count, &partial->inputs);
+  if (status) return status;
+  status = append_chosen(net, net->outputs, outputs, output_count, &partial->outputs);
+  if (status) return status;
+
+  const uint64_t scratch = net->work_base + 136;
+  scratch_list pending(scratch, layers), visited(scratch + area, layers);
+  status = collect(partial, &pending, &visited);
+  if (status) return status;
+  for (uint32_t i = 0; i < net->layers.count; ++i) {
+    const kelp_ref layer = element(net, net->layers, i);
+    if (visited.contains(layer) && !append(net, &partial->layers, layer)) return kelp_no_memory;
+  }
+  return kelp_ok;
+}
+
 }  // namespace
 
 uint32_t kelp_net_context_setup(kelp_net* net, void* context, uint64_t argument) {
@@ -88,7 +121,7 @@ uint32_t kelp_net_context_setup(kelp_net* net, void* context, uint64_t argument)
       const kelp_ref layer = element(net, *list, i);
       if (type_of<kelp_layer_type>(net, layer)->kind != kind_instancenorm) continue;
       const kelp_ref op = object_at<kelp_layer>(net, layer)->op;
-      const auto* type = type_of<kelp_op_type>(net, op);
+      const auto* type = net->env ? type_of<kelp_op_type>(net, op) : nullptr;
       if (!type || !type->extra) continue;
       if (const uint32_t status = type->extra(net, op, layer)) return status;
     }
@@ -114,32 +147,12 @@ uint32_t kelp_net_select_subgraph(kelp_net* net, const uint32_t* inputs, uint32_
                                   const uint32_t* outputs, uint32_t output_count) {
   kelp_partial_net* partial = partial_of(net, 2);
   if (!partial) return kelp_unsupported;
-  if (!inputs || !outputs || !net->work_base || input_count > net->inputs.count ||
-      output_count > net->outputs.count) {
-    return kelp_bad_argument;
-  }
-  const uint32_t layers = net->inputs.count + net->layers.count + net->outputs.count;
-  const uint64_t area = (uint64_t{layers} * sizeof(kelp_ref) + 127) / 128 * 128;
-  if (128 + 2 * area > net->work_size) return kelp_no_memory;
-
-  partial->inputs.count = partial->layers.count = partial->outputs.count = 0;
-  const uint64_t scratch = net->work_base + 136;
-  scratch_list pending(scratch, layers), visited(scratch + area, layers);
-  uint32_t status = kelp_bad_argument;
-  if (append_chosen(net, net->inputs, inputs, input_count, &partial->inputs) &&
-      append_chosen(net, net->outputs, outputs, output_count, &partial->outputs)) {
-    status = collect(partial, &pending, &visited);
-  }
-  if (status) {
-    partial->inputs.count = partial->outputs.count = 0;
-  } else {
-    for (uint32_t i = 0; i < net->layers.count; ++i) {
-      const kelp_ref layer = element(net, net->layers, i);
-      if (visited.contains(layer)) {
-        kelp_u32_array_insert(net, &partial->layers, partial->layers.count, layer);
-      }
-    }
-  }
+  const auto clear = [&] {
+    partial->inputs.count = partial->layers.count = partial->outputs.count = 0;
+  };
+  clear();
+  const uint32_t status = select(partial, inputs, input_count, outputs, output_count);
+  if (status) clear();
   net->flags |= kelp_partial_run | kelp_must_prepare;
   return status;
 }

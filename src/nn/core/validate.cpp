@@ -134,9 +134,13 @@ class validator {
     return true;
   }
 
-  // Tensors that only a convolution operator names.
-  bool channel_arrays(kelp_ref op) {
+  // Tensors and scratch memory that only a convolution operator names.
+  bool convolution(kelp_ref op) {
     const auto* self = object_at<convolution_op>(net_, op);
+    if (self->scratch_offset &&
+        !kelp_cpu_span_fits(net_, self->scratch_offset, self->scratch_bytes)) {
+      return false;
+    }
     for (const kelp_ref ref : {self->multiplier_tensor, self->shift_tensor}) {
       if (ref && take(ref, sizeof(kelp_tensor)) == claim::refused) return false;
     }
@@ -163,7 +167,7 @@ class validator {
           const kelp_binding& user = object_at<kelp_output_layer>(net_, ref)->user;
           if (!are_alignments(user.align, user.pack)) return false;
         }
-        if (!net_->env) continue;
+        if (!net_->env) continue;  // without environment no operator is ever touched
         const auto* op = object<kelp_op_type>(layer->op, kelp_family::op);
         if (!op || is_io != (op->reset != nullptr)) return false;
         // Operators read their layer's words: those must be of the right kind.
@@ -172,7 +176,7 @@ class validator {
             !kelp_cpu_op_serves(word & ~kelp_stored_type, type->kind)) {
           return false;
         }
-        if (op == &cpu_convolution && !channel_arrays(layer->op)) return false;
+        if (op == &cpu_convolution && !convolution(layer->op)) return false;
       }
     }
     return true;

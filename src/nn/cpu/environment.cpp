@@ -1,8 +1,6 @@
 #include "nn/cpu/environment.h"
 
 #include <algorithm>
-#include <cinttypes>
-#include <cstdio>
 
 #include "nn/core/arena.h"
 #include "nn/cpu/operators.h"
@@ -33,7 +31,9 @@ kelp_device* instance() {
 
 uint32_t create_env(kelp_device*, kelp_net* net, kelp_ref* env) {
   *env = kelp_object_create(net, 0x6a);
-  return *env ? kelp_ok : kelp_no_memory;
+  if (*env && env_at(net, *env)->plan_pool && env_at(net, *env)->plan_list) return kelp_ok;
+  *env = 0;
+  return kelp_no_memory;
 }
 
 void construct(kelp_net* net, void* object) {
@@ -74,8 +74,8 @@ uint32_t init(kelp_net* net, kelp_ref ref) {
   kelp_cpu_env* env = env_at(net, ref);
   if (env->work_bytes > net->work_size) return kelp_mismatch;
   const uint32_t reserved = kelp_pool_alloc(net, work_pool, env->work_bytes);
-  const uint64_t end = uint64_t{reserved} + env->work_bytes;
-  if (env->work_bytes && (reserved < 8 || end > uint64_t{net->work_size} + 8)) return kelp_mismatch;
+  // The planned places are known to fit when the span starts with the workspace.
+  if (env->work_bytes && reserved != 8) return kelp_mismatch;
   env->work_offset = reserved ? reserved - offset_bias(net) : 0;
   return kelp_ok;
 }
@@ -125,11 +125,14 @@ const kelp_env_type kelp_cpu_env_type = {
     .release = release,
 };
 
+bool kelp_cpu_span_fits(const kelp_net* net, uint32_t offset, uint64_t bytes) {
+  return offset >= 8 && offset - offset_bias(net) + bytes <= net->work_size;
+}
+
 bool kelp_cpu_plan_holds(const kelp_net* net, uint32_t buffer, uint64_t bytes) {
   const auto* env = object_at<kelp_cpu_env>(net, net->env);
-  if (buffer == 0 || buffer > env->tensor_offsets.count) return false;
-  const uint64_t offset = element(net, env->tensor_offsets, buffer - 1);
-  return offset >= 8 && offset - offset_bias(net) + bytes <= net->work_size;
+  return buffer != 0 && buffer <= env->tensor_offsets.count &&
+         kelp_cpu_span_fits(net, element(net, env->tensor_offsets, buffer - 1), bytes);
 }
 
 uint32_t kelp_cpu_env_reserve(kelp_net* net, kelp_ref ref, uint32_t bytes) {

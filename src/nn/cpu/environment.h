@@ -19,6 +19,8 @@ static_assert(sizeof(kelp_cpu_env) == 28);
 // Networks from this revision on keep their buffers on 16-byte boundaries.
 constexpr uint32_t kelp_aligned_revision = 37;
 
+// Whether a planned span lies inside the workspace.
+bool kelp_cpu_span_fits(const kelp_net* net, uint32_t offset, uint64_t bytes);
 // Whether a buffer number is planned and `bytes` from its start lie inside the
 // workspace.
 bool kelp_cpu_plan_holds(const kelp_net* net, uint32_t buffer, uint64_t bytes);

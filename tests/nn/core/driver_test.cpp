@@ -103,6 +103,8 @@ TEST(Subgraph, ListsWhatTheOutputsNeed) {
   EXPECT_TRUE(net->flags & kelp_partial_run);
   const uint32_t missing[] = {7};
   EXPECT_EQ(kelp_net_select_subgraph(net, missing, 1, outputs, 1), kelp_bad_argument);
+  EXPECT_EQ(partial->layers.count + partial->outputs.count, 0u);
+  EXPECT_TRUE(net->flags & kelp_partial_run);
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include <cstring>
 
+#include "nn/core/catalogue.h"
+#include "nn/cpu/operators.h"
 #include "support/loaded_net.h"
 #include "support/small_nets.h"
 #include "support/test_plane.h"
@@ -64,6 +66,57 @@ TEST(Loader, RefusesWhatDoesNotFit) {
               c.expected);
     EXPECT_EQ(net, nullptr);
   }
+}
+
+TEST(Loader, PlacesBuffersByRevision) {
+  for (const uint32_t revision : {36u, 53u}) {
+    net_builder builder(revision);
+    builder.output(builder.add(kind_relu, {builder.input({1, 1, 16, 16, 1})}));
+    LoadedNet loaded(builder.build());
+    kelp_net* net = loaded.get();
+    const uint64_t start = net->work_base + (revision < 37 ? 16 : 8);
+    for (int round = 0; round < 2; ++round) {
+      EXPECT_EQ(kelp_find_io_tensor(net, kelp_side::input, 0)->ptr, start);
+      EXPECT_EQ(kelp_find_io_tensor(net, kelp_side::output, 0)->ptr, start + 1024);
+      kelp_cpu_env_type.release(net, net->env);
+      ASSERT_EQ(kelp_cpu_env_type.init(net, net->env), kelp_ok);
+      for (const kelp_ref tensor : {element(net, net->tensors, 0), element(net, net->tensors, 1)}) {
+        kelp_cpu_env_type.unbind(net, net->env, tensor);
+        kelp_cpu_env_type.bind(net, net->env, tensor);
+      }
+    }
+  }
+}
+
+TEST(Loader, RunsNothingWithoutEnvironment) {
+  model m = OnesNet();
+  reinterpret_cast<kelp_net*>(m.graph.data())->env = 0;
+  LoadedNet net(m);
+  ASSERT_EQ(net.status(), kelp_ok);
+  int32_t dims[5];
+  EXPECT_EQ(QelN_get_output_dims(net.get(), 0, dims, 5), 4u);
+  EXPECT_EQ(QelN_forward(net.get(), nullptr), kelp_not_ready);
+}
+
+// A detector that doesn't say how many boxes it wants has an output without height.
+TEST(Loader, AcceptsDetectionsWithoutLimit) {
+  net_builder builder;
+  const std::vector<net_builder::tensor> inputs = {builder.input({1, 4, 1, 1, 1}),
+                                                   builder.input({1, 2, 1, 1, 1}),
+                                                   builder.input({1, 2, 4, 1, 1})};
+  builder.output(builder.add(kind_detection, inputs,
+                             [](layer_words words) { words.set(8, 2).set(17, 3).set(18, 0.5f); }));
+  model m = builder.build();
+  auto* image = reinterpret_cast<kelp_net*>(m.graph.data());
+  object_at<int32_t>(image, element(image, image->layers, 0))[17] = -1;
+  LoadedNet net(m);
+  ASSERT_EQ(net.status(), kelp_ok);
+  const std::vector<float> ones(8, 1.0f);
+  std::vector<float> output(21, 5.0f);
+  for (uint32_t i = 0; i < 3; ++i) QelN_set_input_data(net.get(), i, ones.data());
+  QelN_set_output_data(net.get(), 0, output.data());
+  EXPECT_EQ(QelN_forward(net.get(), nullptr), kelp_ok);
+  EXPECT_EQ(output, std::vector<float>(21, 5.0f));
 }
 
 TEST(Loader, RefusesInputsThatOutgrowThePlan) {
