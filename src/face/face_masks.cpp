@@ -84,15 +84,13 @@ int ExtractFaceMask(void* mem, const Image* picture, Image* mask, const QHDR_FAC
   QHDR_TRY(CreateImage(packed.out(), picture->width, picture->height, QVL_PAF_BGR24, mem));
   YUV444ToBGR24(picture, packed.get());
 
-  constexpr int64_t kDegrees[] = {0, 90, 270, 180};  // by orientation, from 1 on
   Rect rects[kMaxFaces];
   int64_t degrees[kMaxFaces];
   QFMS_FACES list = {rects, degrees, nullptr, 0};
   for (int i = 0; i < faces.count; ++i) {
-    const int orientation = faces.orientation[i];
     if (Width(faces.rects[i]) <= 0 || Height(faces.rects[i]) <= 0) continue;
     rects[list.count] = faces.rects[i];
-    degrees[list.count++] = orientation >= 1 && orientation <= 4 ? kDegrees[orientation - 1] : 0;
+    degrees[list.count++] = UprightTurn(faces.orientation[i]);
   }
 
   QFMS_HANDLE* handle = nullptr;

@@ -3,6 +3,7 @@
 #include "face/model_input.h"
 #include "face/model_runner.h"
 #include "image/convert.h"
+#include "image/face_list.h"
 #include "image/upscale.h"
 #include "platform/memory.h"
 
@@ -24,8 +25,7 @@ class RunnerGuard {
 int SegmentPortrait(void* mem, const Image* image, Image* mask, uint32_t orientation,
                     ModelRunner* runner) {
   if (orientation < 1 || orientation > 4) return QHDR_ERR_UNSUPPORTED;
-  constexpr uint32_t kTurns[] = {0, 90, 270, 180};  // clockwise, to stand upright
-  const uint32_t turn = kTurns[orientation - 1];
+  const auto turn = static_cast<uint32_t>(UprightTurn(static_cast<int>(orientation)));
 
   ImageGuard converted(mem);
   if (image->format == QVL_PAF_YUV444P) {

@@ -4,6 +4,7 @@
 
 #include "engine/run.h"
 #include "support/burst.h"
+#include "support/reference_picture.h"
 
 namespace {
 
@@ -66,6 +67,27 @@ TEST(LowImgModifyStage, TintsColoursAndLeavesGray) {
       EXPECT_EQ(pixels(), test.expected) << test.flag << " " << test.blue;
     }
   }
+}
+
+// Nobody told of the face, but the person is gone in the other frame.
+TEST(GhostDetectStage, FindsFacesWhereMuchMoved) {
+  constexpr int kSide = 4 * ReferencePicture::kSide;
+  ReferencePicture picture;
+  Burst burst(kSide, kSide, QVL_PAF_NV21, {0, -1});
+  burst.frame(0).Fill(
+      [&](int plane, int x, int y) { return plane == 0 ? picture.Luma(x / 4, y / 4) : 128; });
+  burst.frame(1).Fill(
+      [&](int plane, int x, int y) { return plane == 0 ? 10 + (x / 64 + y / 64) % 2 * 20 : 128; });
+  PreparedRun run(&burst, 4, 8);
+  for (auto* stage : {SmallImgStage, GlobalAlignStage, GlobalWarpStage, GhostDetectStage}) {
+    const int code = stage(*run);
+    EXPECT_TRUE(code == QHDR_OK || code == QHDR_ERR_ALIGN_FAILED);
+  }
+  ASSERT_EQ(run->runFaces.list.count, 1);
+  const Rect& face = run->runFaces.rects[0];
+  const int x = (face.left + face.right) / 8, y = (face.top + face.bottom) / 8;
+  EXPECT_GT(Row<uint8_t>(*run->portraitMask, 0, y)[x], 200);
+  EXPECT_EQ(Row<uint8_t>(*run->ghostMap, 0, y)[x], 255);
 }
 
 double MeanLuma(const Image& image) {

@@ -5,7 +5,7 @@
 
 #include "face/face_networks.h"
 #include "platform/memory_testing.h"
-#include "reference_picture.h"
+#include "support/reference_picture.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "face/face_masks.h"
 
-#include "reference_picture.h"
+#include "support/reference_picture.h"
 #include "support/test_plane.h"
 #include "tiny_model.h"
 
@@ -37,9 +37,7 @@ class PortraitFrame : public TestImage {
   PortraitFrame() : TestImage(1280, 1600, QVL_PAF_NV21) {
     ReferencePicture picture;
     Fill([&](int plane, int x, int y) {
-      if (plane == 1 || y >= 1280) return 128;
-      const uint8_t* bgr = picture.bytes(0).row(y / 4) + x / 4 * 3;
-      return (29 * bgr[0] + 150 * bgr[1] + 77 * bgr[2]) >> 8;
+      return plane == 1 || y >= 1280 ? 128 : picture.Luma(x / 4, y / 4);
     });
   }
 };

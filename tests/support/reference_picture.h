@@ -27,5 +27,10 @@ class ReferencePicture : public TestImage {
     }
   }
 
+  int Luma(int x, int y) {
+    const uint8_t* bgr = bytes(0).row(y) + 3 * x;
+    return (29 * bgr[0] + 150 * bgr[1] + 77 * bgr[2]) >> 8;
+  }
+
   static constexpr int kSide = 320;
 };
