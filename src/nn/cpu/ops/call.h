@@ -13,13 +13,14 @@ struct op_call {
   const kelp_tensor& out;
 };
 
-// Calls body(op_call) when the first input and output have memory, else returns 7.
+// Calls body(op_call) when the first input and output have memory, else returns
+// `missing`.
 template <typename Body>
-uint32_t call_op(kelp_net* net, kelp_ref op, kelp_ref ref, Body&& body) {
+uint32_t call_op(kelp_net* net, kelp_ref op, kelp_ref ref, uint32_t missing, Body&& body) {
   const auto& layer = *object_at<kelp_layer>(net, ref);
   const kelp_tensor* in = bound_input(net, layer, 0);
   const kelp_tensor* out = bound_output(net, layer);
-  if (!in || !out) return kelp_not_ready;
+  if (!in || !out) return missing;
   return body(op_call{net, op, layer, shape_rule_context(net, ref), *in, *out});
 }
 
@@ -28,9 +29,9 @@ inline bool same_dims(const kelp_dims& a, const kelp_dims& b) {
 }
 
 // The run slot of an operator whose body takes an op_call.
-template <uint32_t (*body)(const op_call&)>
+template <uint32_t (*body)(const op_call&), uint32_t missing = kelp_bad_argument>
 uint32_t run_op(kelp_net* net, kelp_ref op, kelp_ref layer) {
-  return call_op(net, op, layer, body);
+  return call_op(net, op, layer, missing, body);
 }
 
 // Calls row(n, c, h) for every row of a tensor.

@@ -50,7 +50,7 @@ uint32_t kind50(const op_call& call) {
   const kelp_tensor* inputs[3] = {};
   for (uint32_t i = 0; i < count; ++i) {
     inputs[i] = bound_input(call.net, call.layer, i);
-    if (!inputs[i]) return kelp_not_ready;
+    if (!inputs[i]) return kelp_bad_argument;
     if (inputs[i]->dtype != call.out.dtype) return kelp_bad_argument;
   }
   if (inputs[0]->dims.h != 1 && inputs[0]->dims.w != 1) return kelp_unsupported;
@@ -90,7 +90,7 @@ uint32_t kind60(const op_call& call) {
 // peaks.
 uint32_t kind59(const op_call& call) {
   const kelp_tensor* second = bound_input(call.net, call.layer, 1);
-  if (!second) return kelp_not_ready;
+  if (!second) return kelp_bad_argument;
   if (call.out.dtype != kelp_f32) return kelp_unsupported;
   if (call.in.dtype != kelp_f32 || second->dtype != kelp_f32 ||
       !same_dims(call.in.dims, call.out.dims) || !same_dims(second->dims, call.out.dims)) {
@@ -171,7 +171,7 @@ uint32_t argmax(const op_call& call) {
 // Picks elements along an axis by an index for each result, or by a list.
 uint32_t gather(const op_call& call) {
   const kelp_tensor* indexes = bound_input(call.net, call.layer, 1);
-  if (!indexes) return kelp_not_ready;
+  if (!indexes) return kelp_bad_argument;
   const i32 axis = call.s.w(8);
   if (call.in.dtype != kelp_f32 || call.out.dtype != kelp_f32 || indexes->dtype != kelp_i32 ||
       !is_axis(axis, 4)) {
