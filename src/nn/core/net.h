@@ -21,6 +21,7 @@ enum kelp_status : uint32_t {
   kelp_overflow = 8,      // subgraph selection
   kelp_no_opencl = 9,
   kelp_null_network = 11,
+  kelp_no_input = 100,  // pooling: nothing to put a border around
   kelp_unsupported = 101,
   kelp_busy = 1000,
 };

@@ -2,9 +2,8 @@
 #include <limits>
 
 #include "nn/core/pooling_pads.h"
-#include "nn/core/shape.h"
-#include "nn/cpu/elements.h"
 #include "nn/cpu/operators.h"
+#include "nn/cpu/ops/call.h"
 
 namespace {
 
@@ -20,10 +19,22 @@ struct window {
 // A stretch of rows or columns, end exclusive.
 struct span {
   int begin, end;
-  int length() const { return end - begin; }
+  int64_t length() const { return std::max(end - begin, 0); }
 };
 span clip(int begin, int length, int low, int high) {
   return {std::max(begin, low), std::min(begin + length, high)};
+}
+
+// Forms that have rules of their own. Their maxima see the input's edge repeated
+// around it, which matters where a window lies wholly outside.
+bool is_common(const window& w, int method, bool quantised) {
+  if (w.is(2, 2, 2) || w.is(3, 3, 1) || w.is(3, 3, 2)) return true;
+  if (method == max_method) return w.is(5, 5, 1);
+  return w.is(5, 4, 4) || (quantised && w.is(4, 4, 4));
+}
+span reach_edge(span s, int extent) {
+  const int begin = std::min(s.begin, extent - 1);
+  return {begin, std::max(s.end, begin + 1)};
 }
 
 template <typename Element>
@@ -37,12 +48,15 @@ Element lowest() {
 template <typename Element>
 void pool_max(const tensor_view<Element>& in, const tensor_view<Element>& out, const window& w,
               const tensor_view<Element>* places) {
+  const bool repeats_edge = !places && is_common(w, max_method, std::is_same_v<Element, uint8_t>);
   for (int n = 0; n < out.dims.n; ++n) {
     for (int c = 0; c < out.dims.c; ++c) {
       for (int oh = 0; oh < out.dims.h; ++oh) {
-        const span rows = clip(oh * w.stride_h - w.pad_top, w.kernel_h, 0, in.dims.h);
+        span rows = clip(oh * w.stride_h - w.pad_top, w.kernel_h, 0, in.dims.h);
+        if (repeats_edge) rows = reach_edge(rows, in.dims.h);
         for (int ow = 0; ow < out.dims.w; ++ow) {
-          const span columns = clip(ow * w.stride_w - w.pad_left, w.kernel_w, 0, in.dims.w);
+          span columns = clip(ow * w.stride_w - w.pad_left, w.kernel_w, 0, in.dims.w);
+          if (repeats_edge) columns = reach_edge(columns, in.dims.w);
           Element best = lowest<Element>();
           int64_t place = -1;
           for (int y = rows.begin; y < rows.end; ++y) {
@@ -64,7 +78,7 @@ void pool_max(const tensor_view<Element>& in, const tensor_view<Element>& out, c
 }
 
 // Quantised means of some windows round in ways of their own.
-uint8_t mean_u8(int sum, int cells, const window& w, bool global) {
+uint8_t mean_u8(int64_t sum, int64_t cells, const window& w, bool global) {
   if (cells <= 0) return 0;
   if (global) {
     return clamp_u8(static_cast<int>(
@@ -79,7 +93,7 @@ template <typename Element>
 void pool_average(const tensor_view<Element>& in, const tensor_view<Element>& out, const window& w,
                   const kelp_pads& counted, int pad_value) {
   const bool global = w.kernel_h == in.dims.h && w.kernel_w == in.dims.w && w.kernel_h >= 4 &&
-                      w.kernel_w >= 4 && !w.is(4, 4, 4);
+                      w.kernel_w >= 4 && !is_common(w, average_method, true);
   // This window divides by its whole size everywhere.
   const bool fixed = w.is(3, 3, 1);
   for (int n = 0; n < out.dims.n; ++n) {
@@ -91,21 +105,20 @@ void pool_average(const tensor_view<Element>& in, const tensor_view<Element>& ou
         for (int ow = 0; ow < out.dims.w; ++ow) {
           const int left = ow * w.stride_w - w.pad_left;
           const span columns = clip(left, w.kernel_w, 0, in.dims.w);
-          const int cells =
+          const int64_t cells =
               counted_rows.length() *
               clip(left, w.kernel_w, -counted.left, in.dims.w + counted.right).length();
-          std::conditional_t<std::is_same_v<Element, uint8_t>, int, float> sum = 0;
+          std::conditional_t<std::is_same_v<Element, uint8_t>, int64_t, float> sum = 0;
           for (int y = rows.begin; y < rows.end; ++y) {
             const Element* row = in.row(n, c, y);
             for (int x = columns.begin; x < columns.end; ++x) sum += row[x];
           }
           Element& result = out.row(n, c, oh)[ow];
           if constexpr (std::is_same_v<Element, uint8_t>) {
-            const int inside = std::max(rows.length(), 0) * std::max(columns.length(), 0);
-            sum += std::max(cells - inside, 0) * pad_value;
+            sum += std::max<int64_t>(cells - rows.length() * columns.length(), 0) * pad_value;
             result = mean_u8(sum, cells, w, global);
           } else {
-            result = sum / static_cast<float>(fixed ? 9 : std::max(cells, 1));
+            result = sum / static_cast<float>(fixed ? 9 : std::max<int64_t>(cells, 1));
           }
         }
       }
@@ -113,29 +126,45 @@ void pool_average(const tensor_view<Element>& in, const tensor_view<Element>& ou
   }
 }
 
-uint32_t run(kelp_net* net, kelp_ref, kelp_ref ref) {
-  const auto& layer = *object_at<kelp_layer>(net, ref);
-  const shape_rule_context s(net, ref);
-  const kelp_tensor* in = bound_input(net, layer, 0);
-  const kelp_tensor* out = bound_output(net, layer);
-  if (!in || !out) return kelp_not_ready;
-  if (in->dtype != out->dtype) return kelp_unsupported;
-  if (in->dims.n != out->dims.n || in->dims.c != out->dims.c) return kelp_bad_argument;
+bool is_padded(const kelp_pads& p) { return std::max({p.left, p.right, p.top, p.bottom}) > 0; }
+
+// Whether the window's words can be computed with in 32 bits.
+bool are_usable(const shape_rule_context& s) {
+  constexpr int most = 1 << 24;
+  for (int i = 12; i <= 19; ++i) {
+    if (s.w(i) < -most || s.w(i) > most) return false;
+  }
+  return true;
+}
+
+uint32_t pool(const op_call& call, const kelp_pads& pads, const kelp_pads& counted) {
+  const kelp_tensor &in = call.in, &out = call.out;
+  const shape_rule_context& s = call.s;
+  if (in.dtype != out.dtype) return kelp_unsupported;
+  if (in.dims.n != out.dims.n || in.dims.c != out.dims.c) return kelp_bad_argument;
   const int method = s.w(21).v;
-  if (method != max_method && method != average_method) return kelp_bad_argument;
+  const bool quantised = in.dtype == kelp_u8;
   const kelp_tensor* places = nullptr;
-  if (layer.outputs.count == 2 && in->dtype != kelp_u8) {
+  if (call.layer.outputs.count == 2 && !quantised) {
     if (method != max_method) return kelp_unsupported;
-    places = bound_output(net, layer, 1);
-    if (!places || places->dtype != in->dtype) return kelp_bad_argument;
+    places = bound_output(call.net, call.layer, 1);
+    if (!places || places->dtype != in.dtype) return kelp_bad_argument;
+  }
+  if ((method != max_method && method != average_method) || !are_usable(s)) {
+    return kelp_bad_argument;
   }
   const window w = {s.w(12).v, s.w(13).v, s.w(14).v, s.w(15).v, s.w(16).v, s.w(17).v};
-  kelp_pads effective, counted;
-  kelp_pooling_pads(net, ref, &effective, &counted);
-
-  return for_element_type(in->dtype, [&](auto element) -> uint32_t {
+  if (!places && is_padded(pads)) {
+    const bool covers_all = w.kernel_h == in.dims.h && w.kernel_w == in.dims.w;
+    const bool excepted = quantised && method == max_method && w.is(13, 13, 1);
+    if (std::min({pads.left, pads.right, pads.top, pads.bottom}) < 0 ||
+        (covers_all && in.dtype != kelp_f32 && !is_common(w, method, quantised) && !excepted)) {
+      return kelp_bad_argument;
+    }
+  }
+  return for_element_type(in.dtype, [&](auto element) -> uint32_t {
     using Element = decltype(element);
-    const tensor_view<Element> from(*in), to(*out);
+    const tensor_view<Element> from(in), to(out);
     if (method == average_method) {
       pool_average(from, to, w, counted, s.w(10).v & 0xFF);
     } else if (places) {
@@ -146,6 +175,17 @@ uint32_t run(kelp_net* net, kelp_ref, kelp_ref ref) {
     }
     return kelp_ok;
   });
+}
+
+uint32_t run(kelp_net* net, kelp_ref op, kelp_ref ref) {
+  kelp_pads pads, counted;
+  kelp_pooling_pads(net, ref, &pads, &counted);
+  const kelp_tensor& in = *tensor_at(net, object_at<kelp_layer>(net, ref)->inputs, 0);
+  if (!in.ptr && is_padded(pads) && (in.dtype == kelp_f32 || in.dtype == kelp_f16)) {
+    return kelp_no_input;
+  }
+  return call_op(net, op, ref, kelp_bad_argument,
+                 [&](const op_call& call) { return pool(call, pads, counted); });
 }
 
 }  // namespace

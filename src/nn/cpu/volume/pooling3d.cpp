@@ -18,7 +18,7 @@ struct pooled_axis {
   int begin(int i) const { return std::max(first(i), 0); }
   int end(int i) const { return std::min(first(i) + kernel, extent); }
   float counted(int i, int mode) const {
-    if (mode == only_inside_counts) return static_cast<float>(end(i) - begin(i));
+    if (mode == only_inside_counts) return static_cast<float>(std::max(end(i) - begin(i), 0));
     return static_cast<float>(std::min(first(i) + kernel, extent + after) - first(i));
   }
 };
