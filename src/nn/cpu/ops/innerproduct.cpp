@@ -1,8 +1,9 @@
 // Multiplies its input by a matrix of weights.
-#include "nn/core/shape.h"
 #include "nn/cpu/activation.h"
 #include "nn/cpu/operators.h"
+#include "nn/cpu/ops/movement.h"
 #include "nn/cpu/vec.h"
+#include "platform/memory.h"
 
 namespace {
 
@@ -27,30 +28,6 @@ float dot(const f16* a, const f16* b, int64_t count) {
   return result;
 }
 
-// What one output is made of: the rows of some channels, one behind the other.
-template <typename Element>
-struct vector_view {
-  const Element* data;
-  int channels, rows, columns;
-  int64_t channel_stride, row_stride;
-
-  // Calls part(pointer, place, count) for the dense stretches.
-  template <typename Function>
-  void for_each_part(Function&& part) const {
-    if (row_stride == columns) {
-      const int64_t count = int64_t{rows} * columns;
-      for (int c = 0; c < channels; ++c) part(data + c * channel_stride, c * count, count);
-      return;
-    }
-    int64_t place = 0;
-    for (int c = 0; c < channels; ++c) {
-      for (int h = 0; h < rows; ++h, place += columns) {
-        part(data + c * channel_stride + h * row_stride, place, int64_t{columns});
-      }
-    }
-  }
-};
-
 struct quantisation {
   int32_t input_zero, weight_zero, output_zero, multiplier, shift;
 };
@@ -59,87 +36,74 @@ template <typename Element>
 using bias_type = std::conditional_t<std::is_same_v<Element, uint8_t>, int32_t, Element>;
 
 template <typename Element>
-Element multiply(const vector_view<Element>& x, const Element* weights,
+Element multiply(const Element* x, const Element* weights, int64_t count,
                  const bias_type<Element>* bias, const quantisation& q) {
   if constexpr (std::is_same_v<Element, uint8_t>) {
     uint32_t sum = bias ? static_cast<uint32_t>(*bias) : 0;  // wraps as the format expects
-    x.for_each_part([&](const uint8_t* part, int64_t place, int64_t count) {
-      int32_t partial = 0;
-      for (int64_t i = 0; i < count; ++i) {
-        partial += (part[i] - q.input_zero) * (weights[place + i] - q.weight_zero);
-      }
-      sum += static_cast<uint32_t>(partial);
-    });
+    for (int64_t i = 0; i < count; ++i) {
+      sum += static_cast<uint32_t>((x[i] - q.input_zero) * (weights[i] - q.weight_zero));
+    }
     const int64_t scaled = int64_t{static_cast<int32_t>(sum)} * q.multiplier;
     return clamp_u8(round_shift(scaled, q.shift) + q.output_zero);
   } else {
-    float sum = bias ? static_cast<float>(*bias) : 0;
-    x.for_each_part([&](const Element* part, int64_t place, int64_t count) {
-      sum += dot(part, weights + place, count);
-    });
-    return sum;
+    return (bias ? static_cast<float>(*bias) : 0) + dot(x, weights, count);
   }
 }
 
 template <typename Element>
-uint32_t run_typed(const shape_rule_context& s, kelp_net* net, const kelp_layer& layer,
-                   const kelp_tensor& input, const kelp_tensor& output) {
-  const tensor_view<Element> in(input), out(output);
+uint32_t run_typed(const op_call& call) {
+  constexpr bool quantised = std::is_same_v<Element, uint8_t>;
+  const kelp_tensor* matrix = tensor_at(call.net, call.layer.consts, 0);
+  if (!matrix) return kelp_bad_argument;
+  const tensor_view<Element> in(call.in), out(call.out);
   const kelp_dims &d = in.dims, &o = out.dims;
-  // Either every row is multiplied on its own, or each whole item.
-  const bool by_row =
-      s.w(17) == d.w && d.c == o.c && d.h == o.h && !std::is_same_v<Element, uint8_t>;
-  const int64_t inner = by_row ? d.w : int64_t{d.c} * d.h * d.w;
+  const int64_t item = int64_t{d.c} * d.h * d.w, weight_count = element_count(matrix->dims);
+  // Each whole item is multiplied, or every row on its own: the weights' number tells.
+  const bool by_row = !quantised && d.c == o.c && d.h == o.h && weight_count == int64_t{d.w} * o.w;
+  const int64_t inner = by_row ? d.w : item;
   const int64_t outputs = by_row ? o.w : int64_t{o.c} * o.h * o.w;
-  const auto* weights = constant_values<Element>(net, layer, 0, inner * outputs);
-  const auto* bias = constant_values<bias_type<Element>>(net, layer, 1, outputs);
-  const bool has_bias = s.w(11) != 0;
-  const quantisation q = {
-      input.zero_point & 0xFF,
-      layer.consts.count ? tensor_at(net, layer.consts, 0)->zero_point & 0xFF : 0,
-      output.zero_point & 0xFF, s.w(8).v, s.w(9).v};
-  if (!weights || (has_bias && !bias) || q.shift < 0 || q.shift > 63) return kelp_bad_argument;
-  const auto value = [&](const vector_view<Element>& x, int64_t i) {
-    return multiply(x, weights + i * inner, has_bias ? bias + i : nullptr, q);
-  };
+  const auto* weights = constant_values<Element>(call.net, call.layer, 0, weight_count);
+  const bool has_bias = call.s.w(11) != 0;
+  const auto* bias =
+      has_bias ? constant_values<bias_type<Element>>(call.net, call.layer, 1, outputs) : nullptr;
+  const quantisation q = {call.in.zero_point & 0xFF, matrix->zero_point & 0xFF,
+                          call.out.zero_point & 0xFF, call.s.w(8).v, call.s.w(9).v};
+  if (weight_count != inner * outputs || !weights || (has_bias && !bias) ||
+      (quantised && (q.shift < 0 || q.shift > 63))) {
+    return kelp_bad_argument;
+  }
 
+  const Scratch<Element> dense(nullptr, item);  // an item without padding
+  if (!dense) return kelp_no_memory;
+  const axis_strides dense_strides = {item, int64_t{d.h} * d.w, 0, d.w, 1};
   for (int n = 0; n < o.n; ++n) {
-    if (by_row) {
-      for (int c = 0; c < o.c; ++c) {
-        for (int h = 0; h < o.h; ++h) {
-          const vector_view<Element> x = {in.row(n, c, h), 1, 1, d.w, 0, d.w};
-          for (int i = 0; i < o.w; ++i) out.row(n, c, h)[i] = value(x, i);
-        }
-      }
-      continue;
-    }
-    const vector_view<Element> x = {in.plane(n, 0), d.c, d.h, d.w, in.strides.c, in.strides.h};
+    move_elements<Element>(in.plane(n, 0), logical_strides(call.in), dense.get(), dense_strides,
+                           {1, d.c, 1, d.h, d.w});
     int64_t i = 0;
     for (int c = 0; c < o.c; ++c) {
       for (int h = 0; h < o.h; ++h) {
-        for (int w = 0; w < o.w; ++w) out.row(n, c, h)[w] = value(x, i++);
+        for (int w = 0; w < o.w; ++w, ++i) {
+          const int64_t row = i % outputs;
+          out.row(n, c, h)[w] = multiply(dense.get() + i / outputs * inner, weights + row * inner,
+                                         inner, has_bias ? bias + row : nullptr, q);
+        }
       }
     }
   }
-  if constexpr (is_float_element<Element>) {
-    return activate_output<Element>(net, layer, output, static_cast<uint32_t>(s.w(16).v));
+  if constexpr (!quantised) {
+    return activate_output<Element>(call.net, call.layer, call.out,
+                                    static_cast<uint32_t>(call.s.w(16).v));
   }
   return kelp_ok;
 }
 
-uint32_t run(kelp_net* net, kelp_ref, kelp_ref ref) {
-  const auto& layer = *object_at<kelp_layer>(net, ref);
-  const shape_rule_context s(net, ref);
-  const kelp_tensor* in = bound_input(net, layer, 0);
-  const kelp_tensor* out = bound_output(net, layer);
-  if (!in || !out) return kelp_not_ready;
-  if (in->dtype != out->dtype) return kelp_unsupported;
-  if (in->dims.n != out->dims.n) return kelp_bad_argument;
-  return for_element_type(in->dtype, [&](auto element) {
-    return run_typed<decltype(element)>(s, net, layer, *in, *out);
-  });
+uint32_t innerproduct(const op_call& call) {
+  if (call.in.dtype != call.out.dtype) return kelp_unsupported;
+  if (call.in.dims.n != call.out.dims.n) return kelp_bad_argument;
+  return for_element_type(call.in.dtype,
+                          [&](auto element) { return run_typed<decltype(element)>(call); });
 }
 
 }  // namespace
 
-const kelp_op_type cpu_innerproduct = {.object_size = 36, .run = run};
+const kelp_op_type cpu_innerproduct = {.object_size = 36, .run = run_op<innerproduct>};
