@@ -42,14 +42,20 @@ uint32_t activate_output(kelp_net* net, const kelp_layer& layer, const kelp_tens
   if (activation > activation_prelu) return kelp_bad_argument;
   const tensor_view<Element> view(out);
   const Element* slopes = nullptr;
+  const float* wide_slopes = nullptr;  // 16-bit tensors may have 32-bit slopes
   if (activation == activation_prelu) {
-    slopes = constant_values<Element>(net, layer, layer.consts.count - 1, view.dims.c);
-    if (!slopes) return kelp_bad_argument;
+    const uint32_t last = layer.consts.count - 1;
+    slopes = constant_values<Element>(net, layer, last, view.dims.c);
+    if (!slopes) wide_slopes = constant_values<float>(net, layer, last, view.dims.c);
+    if (!slopes && !wide_slopes) return kelp_bad_argument;
   }
+  const auto slope = [&](int c) -> float {
+    if (slopes) return slopes[c];
+    return wide_slopes ? static_cast<float>(Element(wide_slopes[c])) : 0;
+  };
   for (int n = 0; n < view.dims.n; ++n) {
     for (int c = 0; c < view.dims.c; ++c) {
-      apply_activation(view.plane(n, c), view.dims.h * view.strides.h, activation,
-                       slopes ? static_cast<float>(slopes[c]) : 0);
+      apply_activation(view.plane(n, c), view.dims.h * view.strides.h, activation, slope(c));
     }
   }
   return kelp_ok;

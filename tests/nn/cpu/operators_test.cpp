@@ -82,6 +82,49 @@ TEST(Pooling, CountsWhatThePadModeSays) {
   ExpectNear({4, 5.5f, 7, 11.5f, 13, 14.5f, 19, 20.5f, 22}, same(), 1e-4f);
 }
 
+TEST(Pooling, WindowsBesideTheInput) {
+  // The last window lies in the border: it sees the edge repeated.
+  LayerRun<float> beside(kind_pooling);
+  beside.Input({1, 1, 1, 5, 1}, Counting(5, 1)).Words(12, {2, 2, 2, 2, 1, 1, 1, 1, 0, 0, 1});
+  beside.Words(8, {2});
+  EXPECT_EQ(beside(), (Floats{1, 3, 5, 5, 1, 3, 5, 5}));
+  // The last window ends inside the input, though the others have a border.
+  LayerRun<float> inside(kind_pooling);
+  inside.Input({1, 1, 9, 9, 1}, Counting(81)).Words(8, {2}).Words(12, {3, 3, 3, 3, 1, 1, 1, 1});
+  EXPECT_EQ(inside(), Floats{});
+  EXPECT_EQ(inside.status(), kelp_bad_argument);
+}
+
+TEST(Pooling, MaximaFindTheirWayBack) {
+  net_builder net;
+  const auto pooled =
+      net.add(kind_pooling, {net.input({1, 2, 4, 5, 1})}, 2, {}, [](layer_words words) {
+        words.set(12, {2, 2, 2, 2});
+      });
+  net.output(net.add(45, pooled, [](layer_words words) { words.set(12, {4, 5}); }));
+  LoadedNet loaded(net.build());
+  Floats x = Counting(40, 1);
+  const Floats result = loaded.Run({x})[0];
+  // Each window's last value is its largest.
+  for (int i = 0; i < 40; ++i) {
+    const bool largest = i / 5 % 2 == 1 && (i % 5 % 2 == 1 || i % 5 == 4);
+    EXPECT_EQ(result[i], largest ? x[i] : 0) << i;
+  }
+}
+
+TEST(InnerProduct, TellsRowsFromItemsByTheWeights) {
+  const auto multiply = [](kelp_dims weights) {
+    LayerRun<float> run(kind_innerproduct);
+    run.Input({2, 1, 2, 3, 1}, Counting(12)).Constant(Floats(12, 1), weights);
+    run.Words(10, {2, 0, 1, 1, 1, 1, 0, 3});
+    Floats result = run();
+    EXPECT_EQ(run.status(), result.empty() ? kelp_bad_argument : kelp_ok);
+    return result;
+  };
+  EXPECT_EQ(multiply({2, 3, 1, 1, 1}), (Floats{3, 3, 12, 12, 21, 21, 30, 30}));
+  EXPECT_EQ(multiply({2, 4, 1, 1, 1}), Floats{});
+}
+
 TEST(InnerProduct, ReadsPaddedPlanes) {
   for (const int items : {1, 3}) {
     Floats input, expected, weights(18, 1.0f);
@@ -93,7 +136,9 @@ TEST(InnerProduct, ReadsPaddedPlanes) {
     const Floats second = Counting(18);
     weights.insert(weights.end(), second.begin(), second.end());
     LayerRun<float> run(kind_innerproduct);
-    run.Input({items, 2, 3, 3, 1}, input).Constant(weights).Constant(Floats{0.5f, -2000});
+    run.Input({items, 2, 3, 3, 1}, input)
+        .Constant(weights, {2, 18, 1, 1, 1})
+        .Constant(Floats{0.5f, -2000});
     run.Words(10, {2, 1, 1, 2, 1, 1, 1});
     EXPECT_EQ(run(), expected);
   }
@@ -124,6 +169,18 @@ TEST(Concat, RequantisesEachInput) {
     const int block = axis == 1 ? 20 : axis == 2 ? 10 : 5;
     for (int i = 0; i < 40; ++i) EXPECT_EQ(result[i], i / block % 2 ? 128 : 7) << axis << " " << i;
   }
+}
+
+TEST(Concat, AppendsAConstant) {
+  const auto append = [](int axis, kelp_dims dims) {
+    LayerRun<float> run(kind_concat);
+    run.Input({1, 2, 1, 3, 1}, Counting(6)).Words(8, {axis});
+    run.Constant(Floats{9, 9, 9, 0, 8, 8, 8, 0}, dims);
+    return run();
+  };
+  EXPECT_EQ(append(1, {1, 2, 1, 3, 1}), (Floats{0, 1, 2, 3, 4, 5, 9, 9, 9, 8, 8, 8}));
+  EXPECT_EQ(append(3, {1, 2, 1, 1, 1}), (Floats{0, 1, 2, 9, 3, 4, 5, 8}));
+  EXPECT_EQ(append(1, {1, 2, 1, 1, 1}), Floats{});  // too narrow
 }
 
 TEST(Activations, FollowTheirFormulas) {
@@ -175,6 +232,10 @@ TEST(Reordering, MovesElements) {
   EXPECT_EQ(to_depth(), (Floats{0, 4, 1, 5, 2, 6, 3, 7}));
   to_space.Input({1, 8, 1, 1, 1}, {0, 4, 1, 5, 2, 6, 3, 7}).Words(9, {2});
   EXPECT_EQ(to_space(), Counting(8));
+  LayerRun<float> to_thirds(28);  // only blocks of two come in that order
+  to_thirds.Input({1, 9, 1, 1, 1}, Counting(9)).Words(9, {3});
+  EXPECT_EQ(to_thirds(), Floats{});
+  EXPECT_EQ(to_thirds.status(), kelp_unsupported);
 
   LayerRun<float> shuffle(18), tile(48), slice(61);
   shuffle.Input({1, 6, 1, 1, 1}, Counting(6)).Words(8, {2});
@@ -314,6 +375,9 @@ TEST(Cutting, TakesPiecesAndWindows) {
     border.Input({1, 1, 1, 3, 1}, {1, 2, 3}).Words(8, {type}).Words(13, {2, 2}).Float(17, 0.5f);
     EXPECT_EQ(border(), expected[type]) << type;
   }
+  LayerRun<float> cut(26);
+  cut.Input({1, 1, 1, 4, 1}, Counting(4)).Words(8, {1}).Words(13, {-1, 1});
+  EXPECT_EQ(cut(), (Floats{1, 2, 3, 2}));
   pad.Input({1, 1, 1, 3, 1}, {1, 2, 3}).Words(8, {1}).Words(13, {3, 0});
   EXPECT_EQ(pad(), Floats{});  // more than there is to reflect
   EXPECT_EQ(pad.status(), kelp_bad_argument);
@@ -362,6 +426,15 @@ TEST(Scaling, AppliesConstants) {
   clamp.Constant(Floats{6, 3}, per_channel, kelp_bias);
   clamp.Constant(Floats{0, -2}, per_channel, kelp_bias);
   EXPECT_EQ(clamp(), (Floats{0, 6, -1, 3}));
+  // Half-precision data with single-precision slopes.
+  LayerRun<float> halves(25);
+  halves.Input({1, 1, 1, 2, 1}, {-3, 2}).Words(11, {3});
+  halves.Constant(std::vector<uint16_t>{0x3C00}, {1, 1, 1, 1, 1}, kelp_bias);
+  halves.Constant(std::vector<uint16_t>{0}, {1, 1, 1, 1, 1}, kelp_bias).Constant(Floats{0.25f});
+  halves.Tensors([](std::vector<kelp_tensor*> inputs, kelp_tensor& output) {
+    inputs[0]->dtype = output.dtype = kelp_f16;
+  });
+  EXPECT_EQ(halves(), (Floats{-0.75f, 2}));
   LayerRun<uint8_t> bytes(25);
   bytes.Input({1, 2, 1, 1, 1}, {100, 100}).Words(10, {22});
   bytes.Constant(std::vector<int32_t>{1 << 22, 1 << 21}, per_channel, kelp_bias);

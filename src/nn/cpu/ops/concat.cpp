@@ -1,7 +1,7 @@
 // Puts its inputs one behind the other along an axis.
-#include "nn/core/shape.h"
 #include "nn/cpu/activation.h"
 #include "nn/cpu/operators.h"
+#include "nn/cpu/ops/call.h"
 
 namespace {
 
@@ -38,52 +38,60 @@ void place(const tensor_view<Element>& in, const tensor_view<Element>& out, int 
 }
 
 template <typename Element>
-uint32_t run_typed(const shape_rule_context& s, kelp_net* net, const kelp_layer& layer,
-                   const kelp_tensor& out) {
+uint32_t join(const op_call& call) {
   constexpr bool quantised = std::is_same_v<Element, uint8_t>;
-  const int axis = s.w(8).v, shift = s.w(19).v;
-  const tensor_view<Element> to(out);
+  const kelp_layer& layer = call.layer;
+  const int axis = call.s.w(8).v, shift = call.s.w(19).v;
+  const tensor_view<Element> to(call.out);
+  const kelp_dims& whole = to.dims;
   const auto extent = [&](const kelp_dims& d) { return axis == 1 ? d.c : axis == 2 ? d.h : d.w; };
+  const auto is_piece = [&](const kelp_dims& d) {
+    return (axis == 1 || d.c == whole.c) && (axis == 2 || d.h == whole.h) &&
+           (axis == 3 || d.w == whole.w);
+  };
   if (quantised && (layer.inputs.count > max_quantised_inputs || shift < 0 || shift > 63)) {
     return kelp_bad_argument;
   }
   int offset = 0;
   for (uint32_t i = 0; i < layer.inputs.count; ++i) {
-    const kelp_tensor* in = bound_input(net, layer, i);
-    if (!in) return kelp_not_ready;
-    if (in->dtype != out.dtype) return kelp_unsupported;
-    const requantisation q = {s.w(9 + static_cast<int>(i)).v, shift, in->zero_point,
-                              out.zero_point};
+    const kelp_tensor* in = bound_input(call.net, layer, i);
+    if (!in) return kelp_bad_argument;
+    if (in->dtype != call.out.dtype) return kelp_unsupported;
+    // Shape inference saw to it that none is smaller. Bytes and rows may be larger.
+    if (!quantised && axis != 3 && !is_piece(in->dims)) return kelp_bad_argument;
+    const requantisation q = {call.s.w(9 + static_cast<int>(i)).v, shift, in->zero_point,
+                              call.out.zero_point};
     place(tensor_view<Element>(*in), to, axis, offset, quantised ? q : requantisation{});
     offset += extent(in->dims);
   }
-  if (offset < extent(out.dims)) {
+  if (offset < extent(whole)) {
     // The rest of the output is a constant's.
     if (quantised || layer.consts.count == 0) return kelp_unsupported;
-    kelp_tensor constant = *tensor_at(net, layer.consts, 0);
-    std::copy_n(out.align, 4, constant.align);
+    const kelp_dims& d = tensor_at(call.net, layer.consts, 0)->dims;
+    if (!is_piece(d) || d.n < whole.n || offset + extent(d) != extent(whole)) {
+      return kelp_bad_argument;
+    }
+    kelp_tensor constant = call.out;  // arranged like the output
+    constant.dims = {whole.n, d.c, d.h, d.w, 1};
     const auto* data =
-        constant_values<Element>(net, layer, 0, tensor_strides(constant).n * constant.dims.n);
-    if (!data || offset + extent(constant.dims) != extent(out.dims)) return kelp_bad_argument;
+        constant_values<Element>(call.net, layer, 0, tensor_strides(constant).n * whole.n);
+    if (!data) return kelp_bad_argument;
     constant.ptr = reinterpret_cast<uint64_t>(data);
     place(tensor_view<Element>(constant), to, axis, offset, {});
   }
   if constexpr (!quantised) {
-    return activate_output<Element>(net, layer, out, static_cast<uint32_t>(s.w(20).v));
+    return activate_output<Element>(call.net, layer, call.out,
+                                    static_cast<uint32_t>(call.s.w(20).v));
   }
   return kelp_ok;
 }
 
-uint32_t run(kelp_net* net, kelp_ref, kelp_ref ref) {
-  const auto& layer = *object_at<kelp_layer>(net, ref);
-  const shape_rule_context s(net, ref);
-  const kelp_tensor* out = bound_output(net, layer);
-  if (!out) return kelp_not_ready;
-  if (s.w(8) < 1 || s.w(8) > 3) return kelp_unsupported;
-  return for_element_type(
-      out->dtype, [&](auto element) { return run_typed<decltype(element)>(s, net, layer, *out); });
+uint32_t concat(const op_call& call) {
+  if (call.s.w(8) < 1 || call.s.w(8) > 3) return kelp_unsupported;
+  return for_element_type(call.out.dtype,
+                          [&](auto element) { return join<decltype(element)>(call); });
 }
 
 }  // namespace
 
-const kelp_op_type cpu_concat = {.object_size = 36, .run = run};
+const kelp_op_type cpu_concat = {.object_size = 36, .run = run_op<concat>};

@@ -10,14 +10,19 @@ uint32_t slice(const op_call& call) {
   const uint32_t dtype = call.in.dtype;
   if (dtype != kelp_f32 && dtype != kelp_f16 && dtype != kelp_u8) return kelp_unsupported;
   const int axis = call.s.w(8).v;  // 1 is C, 2 is H, 3 is W
-  if (axis < 1 || axis > 3) return kelp_bad_argument;
+  const kelp_dims& d = call.in.dims;
+  // Rows and planes that stand alone are cut along their own axes only.
+  const bool single_row = d.c == 1 && d.h == 1, single_plane = d.c == 1 && d.h > 1 && d.w > 1;
+  if (axis < 1 || axis > 3 || (single_row && axis < 3) || (single_plane && axis < 2)) {
+    return kelp_bad_argument;
+  }
   const int slot = axis == 1 ? 1 : axis + 1;  // of the logical axes, which have D before H
-  const axis_extents whole = logical_extents(call.in.dims);
+  const axis_extents whole = logical_extents(d);
   const axis_strides from = logical_strides(call.in);
   int64_t offset = 0;
   for (uint32_t i = 0; i < call.layer.outputs.count; ++i) {
     const kelp_tensor* out = bound_output(call.net, call.layer, i);
-    if (!out) return kelp_not_ready;
+    if (!out) return kelp_bad_argument;
     axis_extents piece = logical_extents(out->dims), expected = whole;
     expected[slot] = piece[slot];
     if (out->dtype != dtype || piece != expected || offset + piece[slot] > whole[slot]) {
@@ -59,13 +64,10 @@ uint32_t crop_planes(const op_call& call, int top, int left) {
   return kelp_ok;
 }
 
-struct chroma_pair {
-  uint8_t first, second;
-};
-
 // A picture with its chroma pairs behind its luma.
+template <typename Element>
 uint32_t crop_picture(const op_call& call, int top, int left) {
-  const tensor_view<uint8_t> in(call.in), out(call.out);
+  const tensor_view<Element> in(call.in), out(call.out);
   const kelp_dims &from = in.dims, &to = out.dims;
   if (((call.s.w(10).v | call.s.w(11).v) & 1) || from.c < 2 || from.h < 2 || from.w < 2) {
     return kelp_bad_argument;
@@ -73,31 +75,35 @@ uint32_t crop_picture(const op_call& call, int top, int left) {
   for (int n = 0; n < to.n; ++n) {
     cut_window(in.plane(n, 0), in.strides.h, from.h, from.w, top, left, out.plane(n, 0),
                out.strides.h, to.h, to.w);
-    cut_window(reinterpret_cast<const chroma_pair*>(in.plane(n, 1)), in.strides.h / 2, from.h / 2,
-               from.w / 2, top / 2, left / 2, reinterpret_cast<chroma_pair*>(out.plane(n, 1)),
-               out.strides.h / 2, to.h / 2, to.w / 2);
+    for (int y = 0; y < to.h / 2; ++y) {
+      const Element* pairs = in.row(n, 1, std::min(top / 2 + y, from.h / 2 - 1));
+      for (int x = 0; x < to.w / 2 * 2; ++x) {
+        out.row(n, 1, y)[x] = pairs[2 * std::min(left / 2 + x / 2, from.w / 2 - 1) + x % 2];
+      }
+    }
   }
   return kelp_ok;
 }
 
-uint32_t crop(const op_call& call) {
+template <typename Element>
+uint32_t crop_typed(const op_call& call) {
   constexpr uint32_t packed_vu = 16, packed_uv = 17;
   const uint32_t layout = call.in.layout;
-  if (call.in.dtype != kelp_f32 && call.in.dtype != kelp_u8) return kelp_unsupported;
   if (call.in.dtype != call.out.dtype || call.in.dims.n != call.out.dims.n ||
       call.in.dims.c != call.out.dims.c) {
     return kelp_bad_argument;
   }
   const int left = std::clamp(call.s.w(8).v, 0, call.in.dims.w);
   const int top = std::clamp(call.s.w(9).v, 0, call.in.dims.h);
-  if (layout == kelp_planar) {
-    return call.in.dtype == kelp_f32 ? crop_planes<float>(call, top, left)
-                                     : crop_planes<uint8_t>(call, top, left);
-  }
-  if ((layout != packed_vu && layout != packed_uv) || call.in.dtype != kelp_u8) {
-    return kelp_bad_argument;
-  }
-  return crop_picture(call, top, left);
+  if (layout == kelp_planar) return crop_planes<Element>(call, top, left);
+  if (layout != packed_vu && layout != packed_uv) return kelp_bad_argument;
+  return crop_picture<Element>(call, top, left);
+}
+
+uint32_t crop(const op_call& call) {
+  if (call.in.dtype == kelp_f32) return crop_typed<float>(call);
+  if (call.in.dtype == kelp_u8) return crop_typed<uint8_t>(call);
+  return kelp_unsupported;
 }
 
 template <typename Element>
@@ -133,8 +139,9 @@ uint32_t pad(const op_call& call) {
     return kelp_bad_argument;
   }
   const auto fits = [&](int before, int extent, int total) {
-    return before >= 0 && before <= total &&
-           border_fits(kind, std::max(before, total - before - extent), extent);
+    // Negative borders cut.
+    const int64_t widest = std::max(int64_t{before}, int64_t{total} - before - extent);
+    return widest < INT32_MAX / 2 && border_fits(kind, static_cast<int>(widest), extent);
   };
   if (!fits(word(18), from.d, to.d) || !fits(word(11), from.h, to.h) ||
       !fits(word(13), from.w, to.w)) {
@@ -154,7 +161,7 @@ template <typename Element>
 uint32_t weave(const op_call& call, const kelp_tensor* second) {
   const tensor_view<Element> out(call.out);
   const int shift = call.s.w(19).v;
-  if (shift < 0 || shift > 63) return kelp_bad_argument;
+  if (std::is_same_v<Element, uint8_t> && (shift < 0 || shift > 63)) return kelp_bad_argument;
   for (int k = 0; k < 2; ++k) {
     const tensor_view<Element> in(k == 0 ? call.in : *second);
     const int64_t multiplier = call.s.w(9 + k).v;
@@ -180,7 +187,7 @@ uint32_t kind40(const op_call& call) {
     return kelp_unsupported;
   }
   const kelp_tensor* second = bound_input(call.net, call.layer, 1);
-  if (!second) return kelp_not_ready;
+  if (!second) return kelp_bad_argument;
   kelp_dims woven = call.in.dims;
   woven.c *= 2;
   if (!same_dims(call.in.dims, second->dims) || !same_dims(call.out.dims, woven) ||
@@ -193,7 +200,7 @@ uint32_t kind40(const op_call& call) {
 // Puts every value where a second input says that it came from, the rest is 0.
 uint32_t kind45(const op_call& call) {
   const kelp_tensor* second = bound_input(call.net, call.layer, 1);
-  if (!second) return kelp_not_ready;
+  if (!second) return kelp_bad_argument;
   const kelp_dims &from = call.in.dims, &to = call.out.dims;
   if (!same_dims(from, second->dims) || call.in.dtype != kelp_f32 || second->dtype != kelp_f32 ||
       call.out.dtype != kelp_f32 || from.n > to.n || from.c > to.c) {

@@ -54,16 +54,14 @@ uint32_t transpose(const op_call& call) {
   return reorder_axes(call, order);
 }
 
-// The same elements in the same order, under other extents. Layers with target
-// layout 4 count channels fastest.
-uint32_t reshape(const op_call& call) {
+// The same elements in the same order, under other extents.
+uint32_t reshape(const op_call& call, bool channels_last) {
   if (call.in.dtype != call.out.dtype) return kelp_unsupported;
   if (call.in.ptr == call.out.ptr) return kelp_unsupported;
   const int64_t count = element_count(call.in.dims);
   if (count != element_count(call.out.dims)) return kelp_bad_argument;
   void* dense = kelp_aligned_alloc(static_cast<uint64_t>(count) * element_bytes(call.in.dtype));
   if (!dense) return kelp_no_memory;
-  const bool channels_last = call.s.w(12) == 4;
   const auto dense_strides = [&](const kelp_dims& d) -> axis_strides {
     const int64_t plane = int64_t{d.h} * d.w;
     if (channels_last) return {plane * d.d * d.c, 1, plane * d.c, int64_t{d.w} * d.c, d.c};
@@ -80,6 +78,13 @@ uint32_t reshape(const op_call& call) {
   });
   kelp_aligned_free(dense);
   return status;
+}
+
+// Layers with target layout 4 count channels fastest.
+uint32_t reshape_layer(const op_call& call) { return reshape(call, call.s.w(12) == 4); }
+
+uint32_t flatten(const op_call& call) {
+  return for_element_type(call.in.dtype, [&](auto) { return reshape(call, false); });
 }
 
 // Moves each block x block square between a plane and as many channels. The square's
@@ -126,8 +131,11 @@ uint32_t space_to_depth(const op_call& call) {
 }
 
 uint32_t depth_to_space(const op_call& call) {
-  if (call.in.dtype == kelp_u8) return kelp_unsupported;
-  return exchange_blocks(call, call.out, call.in, call.s.w(9).v, call.s.w(11) != 1, false);
+  constexpr int by_channel = 1, by_place = 0;
+  const int block = call.s.w(9).v, order = call.s.w(11).v;
+  const bool known = order == by_channel || (order == by_place && block == 2);
+  if ((call.in.dtype != kelp_f32 && call.in.dtype != kelp_f16) || !known) return kelp_unsupported;
+  return exchange_blocks(call, call.out, call.in, block, order == by_place, false);
 }
 
 uint32_t shuffle_channels(const op_call& call) {
@@ -203,9 +211,9 @@ uint32_t strided_slice(const op_call& call) {
 const kelp_op_type cpu_permute = {.object_size = 4, .run = run_op<permute>};
 const kelp_op_type cpu_transpose = {.object_size = 40, .run = run_op<transpose>};
 const kelp_op_type cpu_transpose_5d = {.object_size = 40, .run = run_op<transpose>};
-const kelp_op_type cpu_reshape = {.object_size = 8, .run = run_op<reshape>};
-const kelp_op_type cpu_reshape_5d = {.object_size = 8, .run = run_op<reshape>};
-const kelp_op_type cpu_flatten = {.object_size = 4, .run = run_op<reshape>};
+const kelp_op_type cpu_reshape = {.object_size = 8, .run = run_op<reshape_layer>};
+const kelp_op_type cpu_reshape_5d = {.object_size = 8, .run = run_op<reshape_layer>};
+const kelp_op_type cpu_flatten = {.object_size = 4, .run = run_op<flatten>};
 const kelp_op_type cpu_space_to_depth = {.object_size = 36, .run = run_op<space_to_depth>};
 const kelp_op_type cpu_depth_to_space = {.object_size = 36, .run = run_op<depth_to_space>};
 const kelp_op_type cpu_shufflechannel = {.object_size = 4, .run = run_op<shuffle_channels>};

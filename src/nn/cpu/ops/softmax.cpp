@@ -1,13 +1,15 @@
 // Turns the values along one axis into shares of 1.
+#include <array>
 #include <cmath>
 
-#include "nn/core/shape.h"
-#include "nn/cpu/elements.h"
 #include "nn/cpu/operators.h"
+#include "nn/cpu/ops/call.h"
 
 namespace {
 
-constexpr int table_offset = 48;  // of the layer's table of weights for 8-bit data
+// Weights of 8-bit values by their distance from the largest, kept in the layer.
+using weight_table = std::array<uint16_t, 256>;
+constexpr int table_offset = 48;
 
 // Calls line(in, in_step, out, out_step, count) for every line along the axis.
 template <typename Element, typename Function>
@@ -47,7 +49,7 @@ void softmax(const tensor_view<Element>& in, const tensor_view<Element>& out, in
 }
 
 void softmax_u8(const tensor_view<uint8_t>& in, const tensor_view<uint8_t>& out, int axis,
-                const uint16_t table[256], float out_scale) {
+                const weight_table& table, float out_scale) {
   for_each_line(
       in, out, axis, [&](const uint8_t* x, int64_t step, uint8_t* y, int64_t out_step, int count) {
         int top = 0;
@@ -62,23 +64,16 @@ void softmax_u8(const tensor_view<uint8_t>& in, const tensor_view<uint8_t>& out,
       });
 }
 
-uint32_t run(kelp_net* net, kelp_ref, kelp_ref ref) {
-  const auto& layer = *object_at<kelp_layer>(net, ref);
-  const shape_rule_context s(net, ref);
-  const kelp_tensor* in = bound_input(net, layer, 0);
-  const kelp_tensor* out = bound_output(net, layer);
-  if (!in || !out) return kelp_not_ready;
-  const int axis = s.w(8).v;
-  if (axis < 1 || axis > 3 || in->dtype != out->dtype) return kelp_unsupported;
-  return for_element_type(in->dtype, [&](auto element) -> uint32_t {
+uint32_t softmax_layer(const op_call& call) {
+  const int axis = call.s.w(8).v;
+  if (axis < 1 || axis > 3 || call.in.dtype != call.out.dtype) return kelp_unsupported;
+  return for_element_type(call.in.dtype, [&](auto element) -> uint32_t {
     using Element = decltype(element);
-    const tensor_view<Element> from(*in), to(*out);
+    const tensor_view<Element> from(call.in), to(call.out);
     if constexpr (is_float_element<Element>) {
       softmax(from, to, axis);
     } else {
-      uint16_t table[256];
-      std::memcpy(table, object_at<char>(net, ref) + table_offset, sizeof table);
-      softmax_u8(from, to, axis, table, out->scale);
+      softmax_u8(from, to, axis, call.s.load<weight_table>(table_offset), call.out.scale);
     }
     return kelp_ok;
   });
@@ -86,4 +81,4 @@ uint32_t run(kelp_net* net, kelp_ref, kelp_ref ref) {
 
 }  // namespace
 
-const kelp_op_type cpu_softmax = {.object_size = 44, .run = run};
+const kelp_op_type cpu_softmax = {.object_size = 44, .run = run_op<softmax_layer>};

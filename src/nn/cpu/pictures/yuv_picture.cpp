@@ -88,6 +88,8 @@ uint32_t find_pictures(const op_call& call, yuv_form form, yuv_pictures* picture
   pictures->luma_item = pictures->chroma_item = strides.n;
 
   if (count == 1) {
+    const bool known = luma.layout == packed_vu || luma.layout == packed_uv;
+    if (form == yuv_form::y_uv && !known) return kelp_unsupported;
     if (height == 0) height = d.h;
     const int width = in_one_row ? d.w / 2 : d.w;
     const int64_t plane = strides.h * height;
@@ -98,7 +100,6 @@ uint32_t find_pictures(const op_call& call, yuv_form form, yuv_pictures* picture
     if (plane + chroma > strides.n || width < 1) return kelp_bad_argument;
     pictures->first = packed_picture(form, data, width, height, strides.h);
     if (form == yuv_form::y_uv) {
-      if (luma.layout != packed_vu && luma.layout != packed_uv) return kelp_unsupported;
       set_pairs(&pictures->first, data + plane, luma.layout == packed_vu);
     }
     return kelp_ok;

@@ -298,7 +298,7 @@ uint32_t conv3d(const op_call& call) {
   const conv3d_layer layer(call.s);
   const kelp_tensor* weights = tensor_at(call.net, call.layer.consts, 0);
   if (!weights || from.n != to.n || layer.group < 1 || from.c % layer.group != 0 ||
-      to.c % layer.group != 0 || !layer.known_border || layer.shift > 63 ||
+      to.c % layer.group != 0 || !layer.known_border || (quantised && layer.shift > 63) ||
       !fits(layer, layer.d, from.d, to.d) || !fits(layer, layer.h, from.h, to.h) ||
       !fits(layer, layer.w, from.w, to.w)) {
     return kelp_bad_argument;
