@@ -197,6 +197,7 @@ int qelfmsk_ImgOffset(FMSK_IMAGE* img, int32_t lOffsetX, int32_t lOffsetY) {
   const Family* family = FindFamily(img->fmtImg);
   if (!family) return kMaskErrFormat;
   if (!family->Planar()) {
+    if (lOffsetX % family->group != 0) return kMaskErrArgument;
     const int pixelBytes = family->pixelBytes ? family->pixelBytes : Components(img->fmtImg);
     img->pPixel[0] += int64_t{lOffsetY} * img->dwImgLine[0] + int64_t{lOffsetX} * pixelBytes;
     return 0;

@@ -72,7 +72,7 @@ void qelfmsk_CopyRows(uint8_t* dst, int64_t dstStep, const uint8_t* src, int64_t
 [[nodiscard]] int qelfmsk_ImgSet(FMSK_IMAGE* img, uint8_t value);
 
 // Makes the record start at pixel (x, y). It keeps its size, which the caller lowers to
-// what is left. Shared components need even offsets. Returns 0, -2 or -101.
+// what is left. Pixels that share components stay together. Returns 0, -2 or -101.
 [[nodiscard]] int qelfmsk_ImgOffset(FMSK_IMAGE* img, int32_t lOffsetX, int32_t lOffsetY);
 
 // One pixel as K1 << 16 | K2 << 8 | K3; unknown formats give 0 and take nothing. Last

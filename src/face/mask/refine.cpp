@@ -36,8 +36,12 @@ int BoxMean_U8(void* mem, const uint8_t* src, int pitch, int w, int h, uint8_t* 
 }
 
 int BoxMean_I32(void* mem, const int32_t* src, int w, int h, int32_t* dst, int r) {
-  const int n = WindowArea(r);
-  return BoxMean(mem, src, w, w, h, dst, r, [=](int sum, int) { return sum / n; });
+  // Vector code, unlike a division of integers, and as exact: half a unit more keeps whole
+  // quotients from falling short.
+  const double share = 1.0 / WindowArea(r);
+  return BoxMean(mem, src, w, w, h, dst, r, [=](int sum, int) {
+    return static_cast<int32_t>((sum + (sum < 0 ? -0.5 : 0.5)) * share);
+  });
 }
 
 int GuidedFilter_U8(void* mem, const uint8_t* I, const uint8_t* p, uint8_t* q, int64_t pitch,

@@ -28,6 +28,8 @@ struct Place {
   }
 };
 
+}  // namespace
+
 void ResampleCrop(const Image& crop, FMSK_IMAGE* out) {
   Place columns[kFaceSegSize];
   for (int x = 0; x < kFaceSegSize; ++x) columns[x] = Place(x, crop.width);
@@ -49,7 +51,6 @@ void ResampleCrop(const Image& crop, FMSK_IMAGE* out) {
   }
 }
 
-// Removes the regions that have no more than a fifth of the largest one's pixels.
 int KeepLargeRegions(void* mem, FMSK_MASK* mask) {
   FMSK_LABIMG labels = {};
   QHDR_TRY(qelfmsk_Create_Labimg(mem, &labels, kFaceSegSize, kFaceSegSize));
@@ -71,8 +72,6 @@ int KeepLargeRegions(void* mem, FMSK_MASK* mask) {
   qelfmsk_Release_Labimg(mem, &labels);
   return result;
 }
-
-}  // namespace
 
 int FaceSeg_SegmentCrop(void* mem, TaskExecutor* executor, const Image* crop, Image* mask) {
   if (!crop || crop->format != QVL_PAF_BGR24) return QHDR_ERR_INVALID_PARAM;

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "face/embedded_models.h"
+#include "face/mask/mask.h"
 #include "image/image.h"
 #include "image/thread_pool.h"
 
@@ -17,6 +18,12 @@ constexpr int kFaceSegScores = 2 * kFaceSegSize * kFaceSegSize;
 // Returns 0, 2 (crop), -2 (mask), 4 or -201, then with the mask untouched.
 [[nodiscard]] int FaceSeg_SegmentCrop(void* mem, TaskExecutor* executor, const Image* crop,
                                       Image* mask);
+
+// The steps around the network: interpolates a crop of any size, and removes the regions
+// of a mask that have no more than a fifth of the largest one's pixels. The second returns
+// 0 or -201.
+void ResampleCrop(const Image& crop, FMSK_IMAGE* input);
+[[nodiscard]] int KeepLargeRegions(void* mem, FMSK_MASK* mask);
 
 // Runs the network on a crop of its size and writes 255 where a face is, else 0.
 //   scores  null, or receives a plane for the background and one for the face
