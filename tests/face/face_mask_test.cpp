@@ -217,83 +217,62 @@ int FindFaceEverywhere(void*, TaskExecutor*, const Image* crop, Image* mask) {
   return 0;
 }
 
-TEST(GetDealImg, CutsOutTheSurroundingsAndPutsTheMaskBack) {
+TEST(GetDealImg, CoversTheFaceAndItsSurroundings) {
   struct {
-    int width, height, maskWidth, maskHeight;
-    Rect face;
+    int width, height;
+    int share;  // of the picture's sides that the mask has
     int orientation;
-    Rect expected;
-    Handed crop;
-    int markX, markY;  // the crop's first pixel, in the mask
+    Rect face, expected;
+    Handed handed;
   } const cases[] = {
-      {1000,
-       800,
-       500,
-       400,
-       {400, 300, 500, 400},
-       90,
-       {165, 120, 285, 240},
-       {150, 150, 120, 120},
-       165,
-       239},
-      {640,
-       480,
-       640,
-       480,
-       {100, 100, 164, 180},
-       270,
-       {55, 52, 208, 244},
-       {188, 150, 192, 153},
-       207,
-       52},
-      {320, 240, 160, 120, {0, 0, 50, 50}, 0, {0, 0, 42, 45}, {149, 158, 42, 45}, 0, 0},
-      {1000,
-       800,
-       500,
-       400,
-       {400, 300, 500, 400},
-       134,
-       {165, 120, 285, 240},
-       {150, 150, 120, 120},
-       165,
-       239},
-      {1000,
-       800,
-       500,
-       400,
-       {400, 300, 500, 400},
-       135,
-       {165, 120, 285, 240},
-       {150, 150, 120, 120},
-       284,
-       239},
-      {1000,
-       800,
-       500,
-       400,
-       {400, 300, 500, 400},
-       -90,
-       {165, 120, 285, 240},
-       {150, 150, 120, 120},
-       165,
-       120}};
+      {1000, 800, 2, 90, {400, 300, 500, 400}, {165, 120, 285, 240}, {150, 150, 120, 120}},
+      {640, 480, 1, 270, {100, 100, 164, 180}, {55, 52, 208, 244}, {188, 150, 192, 153}},
+      {320, 240, 2, 0, {0, 0, 50, 50}, {0, 0, 42, 45}, {149, 158, 42, 45}}};
   for (const auto& c : cases) {
-    SCOPED_TRACE(testing::Message() << c.width << ", turned by " << c.orientation);
+    SCOPED_TRACE(c.width);
     TestImage picture(c.width, c.height, QVL_PAF_BGR24);
-    TestImage mask(c.maskWidth, c.maskHeight, QVL_PAF_GRAY);
-    picture.Fill([](int, int, int) { return 99; });
+    TestImage mask(c.width / c.share, c.height / c.share, QVL_PAF_GRAY);
+    picture.Fill([](int, int, int) { return 255; });
     mask.Fill([](int, int, int) { return 5; });
     ASSERT_EQ(GetDealImg(nullptr, nullptr, &c.face, c.orientation, picture.get(), mask.get(),
                          FindFaceEverywhere),
               0);
-    EXPECT_EQ(handed, c.crop);
-    TestPlane<uint8_t> expected(c.maskWidth, c.maskHeight);
+    EXPECT_EQ(handed, c.handed);
+    TestPlane<uint8_t> expected(mask->width, mask->height);
     expected.Fill([&](int x, int y) {
-      const bool inside = x >= c.expected.left && x < c.expected.right && y >= c.expected.top &&
-                          y < c.expected.bottom;
-      return x == c.markX && y == c.markY ? 99 : inside ? 255 : 5;
+      const Rect& rect = c.expected;
+      return x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom ? 255 : 5;
     });
     EXPECT_TRUE(SamePixels(expected, mask.bytes(0)));
+  }
+}
+
+// Each corner of the surroundings has a value of its own. The one that the segmentation
+// sees at the top left must come back to where it was.
+TEST(GetDealImg, TurnsFacesUprightAndBack) {
+  constexpr int kTopLeft = 10, kTopRight = 11, kBottomLeft = 12, kBottomRight = 13;
+  const std::pair<int, int> corners[] = {
+      {0, kTopLeft},       {44, kTopLeft},      {45, kBottomLeft}, {134, kBottomLeft},
+      {135, kBottomRight}, {224, kBottomRight}, {225, kTopRight},  {314, kTopRight},
+      {315, kTopLeft},     {360, kTopLeft},     {-90, kTopLeft}};
+  const auto corner = [](int x, int y) { return kTopLeft + (x >= 50) + 2 * (y >= 50); };
+  TestImage picture(100, 100, QVL_PAF_BGR24), mask(100, 100, QVL_PAF_GRAY);
+  picture.Fill([&](int, int x, int y) { return corner(x / 3, y); });
+  const Rect face = {40, 40, 60, 60};
+  for (const auto& [orientation, expected] : corners) {
+    mask.Fill([](int, int, int) { return 0; });
+    ASSERT_EQ(GetDealImg(nullptr, nullptr, &face, orientation, picture.get(), mask.get(),
+                         FindFaceEverywhere),
+              0);
+    int marks = 0;
+    for (int i = 0; i < 100 * 100; ++i) {
+      const int value = mask.bytes(0).at(i % 100, i / 100);
+      if (value == 0 || value == 255) continue;
+      EXPECT_EQ(value, expected) << orientation;
+      EXPECT_EQ(corner(i % 100, i / 100), expected) << orientation;
+      ++marks;
+    }
+    EXPECT_EQ(marks, 1);
   }
 }
 
