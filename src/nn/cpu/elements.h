@@ -23,6 +23,9 @@ inline constexpr bool is_float_element =
 inline float fused(float a, float b, float c) { return __builtin_fmaf(a, b, c); }
 inline f16 fused(f16 a, f16 b, f16 c) { return cpu_fma_f16(a, b, c); }
 
+// The byte that stands for 0 in an 8-bit tensor. The rest of its word doesn't count.
+inline int32_t zero_point_of(const kelp_tensor& tensor) { return tensor.zero_point & 0xFF; }
+
 // A tensor's elements by item, channel and row. Rows are dense.
 template <typename Element>
 struct tensor_view {
@@ -30,7 +33,7 @@ struct tensor_view {
       : data(reinterpret_cast<Element*>(tensor.ptr)),
         dims(tensor.dims),
         strides(tensor_strides(tensor)),
-        zero_point(tensor.zero_point) {}
+        zero_point(zero_point_of(tensor)) {}
 
   Element* plane(int n, int c) const { return data + n * strides.n + c * strides.c; }
   Element* row(int n, int c, int h) const { return plane(n, c) + h * strides.h; }

@@ -20,9 +20,22 @@ inline float cpu_f16_to_f32(uint16_t bits) {
   return std::bit_cast<float>(std::bit_cast<uint32_t>(scaled) | sign);
 }
 
+// Rounds like an encoding and decoding, but without branches: the compiler makes vector
+// code of it.
+inline float round_to_f16(float value) {
+  const uint32_t bits = std::bit_cast<uint32_t>(value);
+  const uint32_t sign = bits & 0x80000000, magnitude = bits & 0x7FFFFFFF;
+  // To eleven bits, ties to even; below the smallest normal to a multiple of 2^-24.
+  const uint32_t normal = (magnitude + 0xFFF + (magnitude >> 13 & 1)) & ~0x1FFFu;
+  const uint32_t tiny = std::bit_cast<uint32_t>((std::bit_cast<float>(magnitude) + 0.5f) - 0.5f);
+  uint32_t rounded = magnitude < 0x38800000 ? tiny : normal;
+  rounded = magnitude >= 0x477FF000 ? (magnitude > 0x7F800000 ? 0x7FC00000 : 0x7F800000) : rounded;
+  return std::bit_cast<float>(rounded | sign);
+}
+
 // a * b + c of numbers that 16 bits can hold, rounded once to such a number. The
 // product is exact in 32 bits; the sum is rounded to odd there, so that rounding it
-// again can't err. Without branches: the compiler makes vector code of it.
+// again can't err.
 inline float cpu_fma_f16(float a, float b, float c) {
   const float product = a * b, sum = product + c;
   const float kept = sum - product;
@@ -31,11 +44,5 @@ inline float cpu_fma_f16(float a, float b, float c) {
   const uint32_t sign = bits & 0x80000000, other_sign = std::bit_cast<uint32_t>(rest) & 0x80000000;
   const uint32_t inexact = (rest != 0) & ((bits & 0x7F800000) != 0x7F800000) & ~bits & 1;
   bits += sign == other_sign ? inexact : 0 - inexact;
-  const uint32_t magnitude = bits & 0x7FFFFFFF;
-  // To eleven bits, ties to even; below the smallest normal to a multiple of 2^-24.
-  const uint32_t normal = (magnitude + 0xFFF + (magnitude >> 13 & 1)) & ~0x1FFFu;
-  const uint32_t tiny = std::bit_cast<uint32_t>((std::bit_cast<float>(magnitude) + 0.5f) - 0.5f);
-  uint32_t rounded = magnitude < 0x38800000 ? tiny : normal;
-  rounded = magnitude >= 0x477FF000 ? (magnitude > 0x7F800000 ? 0x7FC00000 : 0x7F800000) : rounded;
-  return std::bit_cast<float>(rounded | sign);
+  return round_to_f16(std::bit_cast<float>(bits));
 }

@@ -1,8 +1,10 @@
 // Transposed convolution: every input element spreads its window of weights over
 // the output.
-#include "nn/core/shape.h"
 #include "nn/cpu/activation.h"
+#include "nn/cpu/conv/windows.h"
 #include "nn/cpu/operators.h"
+#include "nn/cpu/ops/call.h"
+#include "platform/memory.h"
 
 namespace {
 
@@ -27,6 +29,14 @@ struct deconvolution_layer {
         activation(s.load<uint32_t>(135)) {}
 
   int taps() const { return kernel_h * kernel_w; }
+  // The pixels of a row that go through the taps of a common window together, where
+  // that decides roundings; 0 for other windows.
+  int pixels_at_once() const {
+    const int k = kernel_h, s = stride_h;
+    if (kernel_w != k || stride_w != s || dilation_h != 1 || dilation_w != 1) return 0;
+    if (k == 8 && s == 8) return 1;
+    return (k == 2 && s == 2) || (k == 3 && s <= 2) || (k == 4 && s <= 4 && s != 3) ? 8 : 0;
+  }
 
   int group, kernel_h, kernel_w, stride_h, stride_w, dilation_h, dilation_w;
   int pad_top, pad_left, pad_bottom, pad_right, extra_h, extra_w;
@@ -51,120 +61,207 @@ struct full_plane {
   int height, width, stride, phase, row;
 };
 
-// Where the weight of (output channel, input channel, tap) lies.
-struct weight_strides {
-  int64_t out, in, group;
+// 16-bit floats whose sums are rounded twice at each step: to 32 bits, then to 16.
+struct stepwise_half_arithmetic {
+  using value = float;
+  static vec_f32 add_product(vec_f32 x, vec_f32 w, vec_f32 sum) {
+    sum = vec_fma(x, w, sum);
+    for (int i = 0; i < vec_lanes; ++i) sum[i] = round_to_f16(sum[i]);
+    return sum;
+  }
 };
 
-// What sums are kept in: halves round at every step.
 template <typename Element>
-using sum_type = std::conditional_t<std::is_same_v<Element, uint8_t>, int32_t, Element>;
+using arithmetic = std::conditional_t<
+    std::is_same_v<Element, float>, float_arithmetic,
+    std::conditional_t<std::is_same_v<Element, f16>, stepwise_half_arithmetic, integer_arithmetic>>;
 
-inline void multiply_add(float& sum, float x, float w, int, int) {
-  sum = __builtin_fmaf(x, w, sum);
-}
-inline void multiply_add(f16& sum, f16 x, f16 w, int, int) { sum = __builtin_fmaf(x, w, sum); }
-inline void multiply_add(int32_t& sum, uint8_t x, uint8_t w, int zero_x, int zero_w) {
-  sum += (w - zero_w) * (x - zero_x);
+constexpr int tile_vectors = 4;
+constexpr int tile = tile_vectors * vec_lanes;
+
+// Adds the products of some channels with a weight each to `count` neighbouring sums.
+// Reads whole tiles.
+template <typename Arithmetic, typename Value>
+void add_products(const Value* from, int64_t plane, const Value* weights, int channels, Value* to,
+                  int count) {
+  for (int x = 0; x < count; x += tile) {
+    Value room[tile];
+    vec<Value> sums[tile_vectors];
+    unrolled<tile_vectors>([&](auto v) { sums[v] = vec_load(to + x + v * vec_lanes); });
+    for (int c = 0; c < channels; ++c) {
+      const Value* in = from + c * plane + x;
+      const vec<Value> weight = vec_all(weights[c]);
+      unrolled<tile_vectors>([&](auto v) {
+        sums[v] = Arithmetic::add_product(vec_load(in + v * vec_lanes), weight, sums[v]);
+      });
+    }
+    unrolled<tile_vectors>([&](auto v) { vec_store(room + v * vec_lanes, sums[v]); });
+    std::copy_n(room, std::min(count - x, tile), to + x);
+  }
 }
 
-// Adds all input channels of a group. An output element receives its products in
-// the order of the input's rows, columns and channels.
 template <typename Element>
-void scatter(const deconvolution_layer& p, const full_plane& full, const tensor_view<Element>& in,
-             int n, int first_channel, int channels, const Element* weights, int64_t channel_stride,
-             int weight_zero, sum_type<Element>* sums) {
-  for (int y = 0; y < in.dims.h; ++y) {
-    for (int ky = 0; ky < p.kernel_h; ++ky) {
-      auto* row = sums + int64_t{y * p.stride_h + ky * p.dilation_h} * full.row;
-      for (int kx = p.kernel_w - 1; kx >= 0; --kx) {
-        auto* __restrict to = row + full.place(kx * p.dilation_w);
-        for (int i = 0; i < channels; ++i) {
-          const Element w = weights[i * channel_stride + ky * p.kernel_w + kx];
-          const Element* __restrict from = in.row(n, first_channel + i, y);
-          for (int x = 0; x < in.dims.w; ++x) {
-            multiply_add(to[x], from[x], w, in.zero_point, weight_zero);
+class deconvolution {
+ public:
+  deconvolution(const op_call& call, const deconvolution_layer& layer)
+      : call_(call),
+        p_(layer),
+        in_(call.in),
+        out_(call.out),
+        full_(layer, call.in.dims),
+        group_in_(in_.dims.c / layer.group),
+        group_out_(out_.dims.c / layer.group),
+        plane_(int64_t{in_.dims.h} * in_.dims.w) {}
+
+  uint32_t run() {
+    if (!find_constants()) return kelp_bad_argument;
+    // Tiles may be read beyond the last element.
+    if (!input_.Allocate(nullptr, in_.dims.c * plane_ + tile) ||
+        !sums_.Allocate(nullptr, full_.size() + tile) ||
+        !packed_.Allocate(nullptr, int64_t{p_.taps()} * group_in_)) {
+      return kelp_no_memory;
+    }
+    for (int n = 0; n < out_.dims.n; ++n) {
+      load(n);
+      for (int c = 0; c < out_.dims.c; ++c) {
+        const Value start = bias_ ? static_cast<Value>(bias_[c]) : Value{};
+        std::fill_n(sums_.get(), full_.size(), start);
+        spread(c);
+        crop(n, c, start);
+      }
+    }
+    if constexpr (is_float_element<Element>) {
+      return activate_output<Element>(call_.net, call_.layer, call_.out, p_.activation);
+    }
+    return kelp_ok;
+  }
+
+ private:
+  using Arithmetic = arithmetic<Element>;
+  using Value = typename Arithmetic::value;
+  using Bias = std::conditional_t<std::is_same_v<Element, uint8_t>, int32_t, Element>;
+
+  bool find_constants() {
+    const kelp_ref_list& consts = call_.layer.consts;
+    comes_in_ = call_.layer.inputs.count > 1 && is_float_element<Element>;
+    if (comes_in_) {
+      const kelp_tensor* tensor = bound_input(call_.net, call_.layer, 1);
+      if (!tensor || tensor->dtype != call_.in.dtype) return false;
+      const kelp_dims& d = tensor->dims;
+      if (int64_t{d.n} * d.c != int64_t{group_in_} * out_.dims.c || d.h != p_.kernel_h ||
+          d.w != p_.kernel_w) {
+        return false;
+      }
+      weights_ = reinterpret_cast<const Element*>(tensor->ptr);
+      weight_plane_ = tensor_strides(*tensor).c;
+      weight_row_ = tensor_strides(*tensor).h;
+    } else {
+      weight_plane_ = p_.taps();
+      weight_row_ = p_.kernel_w;
+      weights_ = constant_values<Element>(call_.net, call_.layer, 0,
+                                          weight_plane_ * group_in_ * out_.dims.c);
+      if (weights_) weight_zero_ = zero_point_of(*tensor_at(call_.net, consts, 0));
+    }
+    if (p_.has_bias) {
+      bias_ = constant_values<Bias>(call_.net, call_.layer, consts.count == 1 ? 0 : 1, out_.dims.c);
+    }
+    return weights_ && (bias_ || !p_.has_bias);
+  }
+
+  void load(int n) {
+    Value* to = input_.get();
+    for_each_row(in_.dims, [&](int, int c, int h) {
+      const Element* from = in_.row(n, c, h);
+      for (int x = 0; x < in_.dims.w; ++x) *to++ = value_of(from[x], in_.zero_point);
+    });
+  }
+
+  static Value value_of(Element element, int32_t zero) {
+    if constexpr (is_float_element<Element>) return element;
+    return static_cast<Value>(element - zero);
+  }
+
+  // The weights of an output channel: an input channel's lie side by side for each tap.
+  void pack_weights(int c) {
+    const int group = c / group_out_, member = c % group_out_;
+    for (int i = 0; i < group_in_; ++i) {
+      // Weights that come as an input count output channels fastest.
+      const int64_t pair = comes_in_ ? (int64_t{group} * group_in_ + i) * group_out_ + member
+                                     : int64_t{c} * group_in_ + i;
+      for (int t = 0; t < p_.taps(); ++t) {
+        packed_[int64_t{t} * group_in_ + i] = value_of(
+            weights_[pair * weight_plane_ + t / p_.kernel_w * weight_row_ + t % p_.kernel_w],
+            weight_zero_);
+      }
+    }
+  }
+
+  // A sum receives its products in the order of the input's rows, columns and channels.
+  // Halves, which lose bits at every step, keep another order for common windows:
+  // channel by channel, and some pixels at a time with their first tap first.
+  void spread(int c) {
+    constexpr bool halves = std::is_same_v<Element, f16>;
+    const int at_once = halves ? p_.pixels_at_once() : 0;
+    const int together = at_once ? 1 : group_in_, width = in_.dims.w;
+    pack_weights(c);
+    for (int i = 0; i < group_in_; i += together) {
+      const Value* from = input_.get() + (c / group_out_ * group_in_ + i) * plane_;
+      for (int y = 0; y < in_.dims.h; ++y, from += width) {
+        for (int ky = 0; ky < p_.kernel_h; ++ky) {
+          Value* row = sums_.get() + int64_t{y * p_.stride_h + ky * p_.dilation_h} * full_.row;
+          const Value* weights = packed_.get() + int64_t{ky} * p_.kernel_w * group_in_ + i;
+          const auto add = [&]<typename Rounding>(Rounding, int x, int count, int kx) {
+            add_products<Rounding>(from + x, plane_, weights + int64_t{kx} * group_in_, together,
+                                   row + full_.place(kx * p_.dilation_w) + x, count);
+          };
+          int x = 0;
+          if constexpr (halves) {
+            for (; at_once && x + at_once <= width; x += at_once) {
+              for (int kx = 0; kx < p_.kernel_w; ++kx) add(half_arithmetic{}, x, at_once, kx);
+            }
           }
+          for (int kx = p_.kernel_w - 1; kx >= 0; --kx) add(Arithmetic{}, x, width - x, kx);
         }
       }
     }
   }
-}
 
-template <typename Element>
-void crop(const deconvolution_layer& p, const full_plane& full, const sum_type<Element>* sums,
-          sum_type<Element> bias, const tensor_view<Element>& out, int n, int channel) {
-  for (int y = 0; y < out.dims.h; ++y) {
-    Element* to = out.row(n, channel, y);
-    const int from_y = y + p.pad_top;
-    for (int x = 0; x < out.dims.w; ++x) {
-      const int from_x = x + p.pad_left;
+  void crop(int n, int c, Value start) {
+    for (int y = 0; y < out_.dims.h; ++y) {
+      Element* to = out_.row(n, c, y);
+      const int from_y = y + p_.pad_top;
       // Output padding reaches beyond what any window covers.
-      const bool covered = from_y < full.height && from_x < full.width;
-      const auto sum = covered ? sums[int64_t{from_y} * full.row + full.place(from_x)] : bias;
-      if constexpr (std::is_same_v<Element, uint8_t>) {
-        to[x] = clamp_u8(round_shift(int64_t{sum} * p.multiplier, p.shift) + out.zero_point);
-      } else {
-        to[x] = sum;
+      const int covered =
+          from_y < full_.height ? std::clamp(full_.width - p_.pad_left, 0, out_.dims.w) : 0;
+      const Value* from = sums_.get() + int64_t{from_y} * full_.row;
+      int phase = p_.pad_left % full_.stride, column = p_.pad_left / full_.stride;
+      for (int x = 0; x < covered; ++x) {
+        to[x] = finish(from[phase * full_.phase + column]);
+        if (++phase == full_.stride) phase = 0, ++column;
       }
+      std::fill(to + covered, to + out_.dims.w, finish(start));
     }
   }
-}
 
-template <typename Element>
-uint32_t run_typed(kelp_net* net, const kelp_layer& layer, const deconvolution_layer& p,
-                   const kelp_tensor& input, const kelp_tensor& output) {
-  const tensor_view<Element> in(input), out(output);
-  const int group_in = in.dims.c / p.group, group_out = out.dims.c / p.group;
-  const int64_t count = int64_t{p.taps()} * group_in * out.dims.c;
-  const bool weights_come_in = layer.inputs.count > 1 && !std::is_same_v<Element, uint8_t>;
-
-  const Element* weights;
-  weight_strides at;
-  int weight_zero = 0;
-  if (weights_come_in) {  // input channels come first, and planes are padded
-    const kelp_tensor* second = bound_input(net, layer, 1);
-    if (!second || second->dtype != input.dtype ||
-        int64_t{second->dims.n} * second->dims.c * second->dims.h * second->dims.w != count ||
-        tensor_strides(*second).h != second->dims.w) {
-      return kelp_bad_argument;
-    }
-    const int64_t plane = tensor_strides(*second).c;
-    weights = reinterpret_cast<const Element*>(second->ptr);
-    at = {plane, plane * group_out, plane * group_out * group_in};
-  } else {
-    weights = constant_values<Element>(net, layer, 0, count);
-    if (!weights) return kelp_bad_argument;
-    weight_zero = tensor_at(net, layer.consts, 0)->zero_point & 0xFF;
-    at = {int64_t{p.taps()} * group_in, p.taps(), int64_t{p.taps()} * group_in * group_out};
-  }
-  const sum_type<Element>* bias = nullptr;
-  if (p.has_bias) {
-    bias =
-        constant_values<sum_type<Element>>(net, layer, layer.consts.count == 1 ? 0 : 1, out.dims.c);
-    if (!bias) return kelp_bad_argument;
+  Element finish(Value sum) const {
+    if constexpr (is_float_element<Element>) return sum;
+    const int64_t scaled = int64_t{static_cast<int32_t>(sum)} * p_.multiplier;
+    return clamp_u8(round_shift(scaled, p_.shift) + out_.zero_point);
   }
 
-  const full_plane full(p, in.dims);
-  auto* sums =
-      static_cast<sum_type<Element>*>(kelp_aligned_alloc(full.size() * sizeof(sum_type<Element>)));
-  if (!sums) return kelp_no_memory;
-  for (int n = 0; n < out.dims.n; ++n) {
-    for (int c = 0; c < out.dims.c; ++c) {
-      const int g = c / group_out;
-      const sum_type<Element> start = bias ? bias[c] : sum_type<Element>(0);
-      std::fill_n(sums, full.size(), start);
-      scatter(p, full, in, n, g * group_in, group_in,
-              weights + g * at.group + (c - g * group_out) * at.out, at.in, weight_zero, sums);
-      crop(p, full, sums, start, out, n, c);
-    }
-  }
-  kelp_aligned_free(sums);
-  if constexpr (is_float_element<Element>) {
-    return activate_output<Element>(net, layer, output, p.activation);
-  }
-  return kelp_ok;
-}
+  const op_call& call_;
+  const deconvolution_layer& p_;
+  const tensor_view<Element> in_, out_;
+  const full_plane full_;
+  const int group_in_, group_out_;
+  const int64_t plane_;
+  const Element* weights_ = nullptr;
+  const Bias* bias_ = nullptr;
+  bool comes_in_ = false;
+  int64_t weight_plane_ = 0, weight_row_ = 0;
+  int32_t weight_zero_ = 0;
+  Scratch<Value> input_, sums_, packed_;
+};
 
 bool fits(const deconvolution_layer& p, const kelp_dims& in, const kelp_dims& out) {
   if (p.group < 1 || in.c % p.group != 0 || out.c % p.group != 0 || in.n != out.n) return false;
@@ -177,19 +274,14 @@ bool fits(const deconvolution_layer& p, const kelp_dims& in, const kelp_dims& ou
          out.w == full.width - p.pad_left - p.pad_right + p.extra_w && p.shift <= 63;
 }
 
-uint32_t run(kelp_net* net, kelp_ref, kelp_ref ref) {
-  const auto& layer = *object_at<kelp_layer>(net, ref);
-  const kelp_tensor* in = bound_input(net, layer, 0);
-  const kelp_tensor* out = bound_output(net, layer);
-  if (!in || !out) return kelp_not_ready;
-  if (in->dtype != out->dtype) return kelp_unsupported;
-  const deconvolution_layer p(shape_rule_context(net, ref));
-  if (!fits(p, in->dims, out->dims)) return kelp_bad_argument;
-  return for_element_type(in->dtype, [&](auto element) {
-    return run_typed<decltype(element)>(net, layer, p, *in, *out);
-  });
+uint32_t deconvolve(const op_call& call) {
+  if (call.in.dtype != call.out.dtype) return kelp_unsupported;
+  const deconvolution_layer p(call.s);
+  if (!fits(p, call.in.dims, call.out.dims)) return kelp_bad_argument;
+  return for_element_type(
+      call.in.dtype, [&](auto element) { return deconvolution<decltype(element)>(call, p).run(); });
 }
 
 }  // namespace
 
-const kelp_op_type cpu_deconvolution = {.object_size = 48, .run = run};
+const kelp_op_type cpu_deconvolution = {.object_size = 48, .run = run_op<deconvolve>};
