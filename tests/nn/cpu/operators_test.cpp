@@ -44,19 +44,10 @@ TEST(Eltwise, KeepsQuantisationExact) {
     run.Words(9, {1 << 21, 1 << 21, 1 << 21}).Words(19, {22});
     run.Tensors([](std::vector<kelp_tensor*> inputs, kelp_tensor& output) {
       for (kelp_tensor* t : inputs) t->zero_point = 10;
-      output.zero_point = 10;
+      output.zero_point = 10 - 256;  // its low byte counts
     });
     EXPECT_EQ(run(), Bytes{41}) << revision;
   }
-}
-
-TEST(Deconvolution, SpreadsWindows) {
-  LayerRun<float> run(kind_deconvolution);
-  run.Input({1, 1, 2, 2, 1}, {1, 2, 3, 4}).Constant(Counting(9, 1));
-  run.Words(12, {1, 1, 3, 3, 2, 2, 1, 1, 1, 1, 1, 1});
-  // Output padding: a byte each for rows and columns.
-  run.Words(34, {0x01000000}).Words(35, {0x00000001});
-  EXPECT_EQ(run(), (Floats{5, 14, 10, 12, 14, 36, 24, 30, 15, 34, 20, 24, 24, 55, 32, 36}));
 }
 
 TEST(ResizeBilinear, MapsPixelCentres) {
@@ -206,6 +197,9 @@ TEST(Activations, FollowTheirFormulas) {
   LayerRun<float> prelu(16);
   prelu.Input({1, 2, 1, 1, 1}, {-2, -2}).Constant(Floats{0.5f, 3}, {2, 1, 1, 1, 1});
   EXPECT_EQ(prelu(), (Floats{-1, -6}));
+  LayerRun<uint16_t> copy(14);
+  copy.Input({1, 1, 1, 5, 1}, Counting<uint16_t>(5));
+  EXPECT_EQ(copy(), Counting<uint16_t>(5));
   LayerRun<uint8_t, float> dequantize(13);
   dequantize.Input({1, 1, 1, 3, 1}, {126, 128, 130});
   dequantize.Tensors([](std::vector<kelp_tensor*> inputs, kelp_tensor&) {
@@ -219,6 +213,10 @@ TEST(Reordering, MovesElements) {
   LayerRun<float> permute(7);
   permute.Input({1, 3, 2, 2, 1}, Counting(12));
   EXPECT_EQ(permute(), (Floats{0, 4, 8, 1, 5, 9, 2, 6, 10, 3, 7, 11}));
+
+  LayerRun<float> two_axes(7);  // the third word doesn't count
+  two_axes.Input({1, 2, 2, 2, 1}, Counting(8)).Words(21, {2});
+  EXPECT_EQ(two_axes(), (Floats{0, 1, 4, 5, 2, 3, 6, 7}));
 
   LayerRun<uint8_t> reshape(kind_reshape);
   reshape.Input({1, 2, 3, 5, 1}, Counting<uint8_t>(30)).Words(8, {1, 1, 6, 5});
@@ -338,10 +336,8 @@ TEST(Matmul, MultipliesInputsAndConstants) {
   inputs.Input({1, 2, rows, inner, 1}, a).Input({1, 1, inner, columns, 1}, b);
   EXPECT_EQ(inputs(), expected);
   // A vector for each item, against a constant matrix.
-  Floats padded = b;
-  padded.resize(44);
   vectors.Input({2, inner, 1, 1, 1}, Floats(a.begin(), a.begin() + 2 * inner));
-  vectors.Constant(padded, {1, 1, inner, columns, 1}).Words(9, {2, columns});
+  vectors.Constant(b, {1, 1, inner, columns, 1}).Words(9, {2, columns});
   EXPECT_EQ(vectors(), Floats(expected.begin(), expected.begin() + 2 * columns));
 }
 

@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "nn/cpu/operators.h"
-#include "nn/cpu/ops/call.h"
+#include "nn/cpu/ops/movement.h"
 
 namespace {
 
@@ -45,7 +45,7 @@ int32_t wrapped_product(int32_t a, int32_t b) { return (i32(a) * i32(b)).v; }
 
 uint32_t relu(const op_call& call) {
   if (!is_quantised(call)) return map_floats(call, [](float x) { return x > 0 ? x : 0; });
-  const int32_t from_zero = call.in.zero_point, to_zero = call.out.zero_point;
+  const int32_t from_zero = zero_point_of(call.in), to_zero = zero_point_of(call.out);
   const int32_t factor = i32::from(call.in.scale * 4194304.0f / call.out.scale).v;
   return map<uint8_t, uint8_t>(call, [=](int q, int) {
     if (q < from_zero) return clamp_u8(to_zero);
@@ -66,7 +66,7 @@ uint32_t prelu(const op_call& call) {
   if (is_quantised(call)) {
     const auto* slopes = constant_values<int32_t>(call.net, call.layer, 0, count);
     const int32_t multiplier = call.s.w(8).v, shift = call.s.w(9).v;
-    const int32_t from_zero = call.in.zero_point, to_zero = call.out.zero_point;
+    const int32_t from_zero = zero_point_of(call.in), to_zero = zero_point_of(call.out);
     if (!slopes || shift < 0 || shift > 31) return kelp_bad_argument;
     return map<uint8_t, uint8_t>(call, [=](int q, int c) {
       const int32_t d = q - from_zero;
@@ -93,7 +93,7 @@ uint32_t hardswish(const op_call& call) {
                       [](float x) { return x * (0.16666667f * std::clamp(x + 3.0f, 0.0f, 6.0f)); });
   }
   const int32_t output = call.s.w(8).v, gate = call.s.w(9).v, bits = call.s.w(10).v;
-  const int32_t from_zero = call.in.zero_point, to_zero = call.out.zero_point;
+  const int32_t from_zero = zero_point_of(call.in), to_zero = zero_point_of(call.out);
   if (bits < 0 || bits > 30) return kelp_bad_argument;
   const int64_t one = int64_t{1} << bits;
   return map<uint8_t, uint8_t>(call, [=](int q, int) {
@@ -167,7 +167,7 @@ uint32_t tanh_of(const op_call& call) {
 uint32_t copy(const op_call& call) {
   if (call.in.ptr == call.out.ptr) return kelp_ok;
   if (call.in.dtype != call.out.dtype) return kelp_unsupported;
-  return for_element_type(call.in.dtype, [&](auto element) {
+  return for_element_size(call.in.dtype, [&](auto element) {
     using Element = decltype(element);
     return map<Element, Element>(call, [](Element x, int) { return x; });
   });
@@ -176,7 +176,7 @@ uint32_t copy(const op_call& call) {
 uint32_t dequantize(const op_call& call) {
   if (call.in.dtype != kelp_u8 || call.out.dtype != kelp_f32) return kelp_bad_argument;
   const float scale = call.in.scale;
-  const float offset = -scale * static_cast<float>(call.in.zero_point & 0xFF);
+  const float offset = -scale * static_cast<float>(zero_point_of(call.in));
   return map<float, uint8_t>(call, [=](uint8_t q, int) { return std::fma(q, scale, offset); });
 }
 

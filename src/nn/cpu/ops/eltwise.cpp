@@ -76,8 +76,9 @@ uint32_t run_float(const shape_rule_context& s, kelp_net* net, const kelp_layer&
       break;
     case quotient:
       if (count != 2 || sizeof(Element) != 4) return kelp_unsupported;
-      // One divisor for a whole plane becomes a factor.
-      if (in[1]->view.dims.h == 1 && in[1]->view.dims.w == 1 && out.dims.h * out.dims.w > 1) {
+      // One divisor for a whole plane becomes a factor, unless channels are repeated.
+      if (in[1]->view.dims.h == 1 && in[1]->view.dims.w == 1 &&
+          in[0]->view.dims.c == in[1]->view.dims.c) {
         combine_all(out, in, count, [](Element a, Element b) -> Element { return a * (1.0f / b); });
       } else {
         combine_all(out, in, count, [](Element a, Element b) -> Element { return a / b; });
@@ -108,7 +109,7 @@ uint32_t run_quantised(const shape_rule_context& s, kelp_net* net, const kelp_la
     if (!tensor) return kelp_not_ready;
     if (tensor->dtype != kelp_u8) return kelp_unsupported;
   }
-  const auto scale = static_cast<float>(int64_t{1} << std::min(shift, 62));
+  const auto scale = static_cast<float>(uint64_t{1} << shift);
   for_each_row(to.dims, [&](int n, int c, int h) {
     for (int left = 0; left < to.dims.w; left += block) {
       const int width = std::min(block, to.dims.w - left);

@@ -92,7 +92,9 @@ class operand {
     dims = tensor->dims;
     strides = tensor_strides(*tensor);
     if (constant) {
-      data = constant_values<Element>(call.net, call.layer, 0, dims.n * strides.n);
+      const int64_t last_row =
+          (dims.n - 1) * strides.n + (dims.c - 1) * strides.c + (dims.h - 1) * strides.h;
+      data = constant_values<Element>(call.net, call.layer, 0, last_row + dims.w);
     } else if (tensor->dtype == call.in.dtype) {
       data = reinterpret_cast<const Element*>(tensor->ptr);
     }

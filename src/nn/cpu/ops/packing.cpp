@@ -41,9 +41,7 @@ uint32_t rearrange(const op_call& call, const kelp_strides& from, const kelp_str
 
 // Lets the output be the input's buffer from now on.
 uint32_t share(const op_call& call) {
-  kelp_tensor* out = tensor_at(call.net, call.layer.outputs, 0);
-  out->ptr = call.in.ptr;
-  out->dtype = call.in.dtype;
+  tensor_at(call.net, call.layer.outputs, 0)->ptr = call.in.ptr;
   return kelp_ok;
 }
 
@@ -105,7 +103,7 @@ uint32_t pack_for_device(const op_call& call) {
   }
   if (from == kelp_u8 && to == kelp_i32) {
     const float unit = call.in.scale * factor;
-    const int32_t zero = call.in.zero_point;
+    const int32_t zero = zero_point_of(call.in);
     return to_device<int32_t, uint8_t>(
         call, [=](uint8_t q) { return i32::from((i32(q) - zero).to_float() * unit).v; });
   }
@@ -118,9 +116,10 @@ uint32_t pack(const op_call& call) {
   if (is_for_device(mode)) return pack_for_device(call);
   const bool interleaves = call.in.layout == kelp_planar && call.out.layout == kelp_interleaved;
   if (may_share(mode)) {
-    if (same_arrangement(call)) return share(call);
-    if (!interleaves) return kelp_bad_argument;
+    const bool shares = same_arrangement(call);
+    if (!shares && !interleaves) return kelp_bad_argument;
     tensor_at(call.net, call.layer.outputs, 0)->dtype = call.in.dtype;
+    if (shares) return share(call);
   } else if (mode != reinterleave && mode != repad) {
     return kelp_bad_argument;
   }
@@ -153,7 +152,7 @@ uint32_t unpack_from_device(const op_call& call) {
   }
   if (call.out.dtype != kelp_u8) return kelp_bad_argument;
   const float unit = 1.0f / (call.out.scale * factor);
-  const auto zero = static_cast<float>(call.out.zero_point);
+  const auto zero = static_cast<float>(zero_point_of(call.out));
   return from_device<uint8_t>(
       call, [=](float x) { return clamp_u8(i32::from(__builtin_fmaf(x, unit, zero)).v); });
 }

@@ -14,7 +14,7 @@ uint32_t reorder_axes(const op_call& call, const std::array<int, 5>& order) {
     if (out[k] != in[order[k]]) return kelp_bad_argument;
     moved[k] = from[order[k]];
   }
-  return for_element_size(call.in.dtype, [&](auto element) -> uint32_t {
+  return for_element_type(call.in.dtype, [&](auto element) -> uint32_t {
     using Element = decltype(element);
     move_elements(reinterpret_cast<const Element*>(call.in.ptr), moved,
                   reinterpret_cast<Element*>(call.out.ptr), logical_strides(call.out), out);
@@ -25,14 +25,19 @@ uint32_t reorder_axes(const op_call& call, const std::array<int, 5>& order) {
 // Four axes N, C, H, W as places in the logical order N, C, D, H, W.
 constexpr int place_of_four[4] = {0, 1, 3, 4};
 
+// The batch stays first. An order that doesn't name two different axes behind it moves
+// nothing.
 uint32_t permute(const op_call& call) {
-  const int given = call.s.w(21).v;
-  if (given < 1 || given > 4) return reorder_axes(call, {0, 1, 2, 3, 4});
-  if (call.s.w(8) != 0) return kelp_unsupported;
   std::array<int, 5> order = {0, 1, 2, 3, 4};
-  for (int k = 1; k < 4; ++k) {
-    if (!is_axis(call.s.w(8 + k), 4)) return kelp_bad_argument;
-    order[place_of_four[k]] = place_of_four[call.s.w(8 + k).v];
+  const int given = call.s.w(21).v;
+  if (given < 1 || given > 4) return reorder_axes(call, order);
+  if (call.s.w(8) != 0) return kelp_unsupported;
+  const int first = given > 1 ? call.s.w(9).v : 1, second = given > 2 ? call.s.w(10).v : 1;
+  const auto moves = [](int axis) { return axis >= 1 && axis <= 3; };
+  if (moves(first) && moves(second) && first != second) {
+    order[place_of_four[1]] = place_of_four[first];
+    order[place_of_four[2]] = place_of_four[second];
+    order[place_of_four[3]] = place_of_four[6 - first - second];
   }
   return reorder_axes(call, order);
 }
@@ -41,6 +46,7 @@ uint32_t transpose(const op_call& call) {
   int zeros = 0;
   for (int i = 10; i <= 14; ++i) zeros += call.s.w(i) == 0;
   const int axes = zeros == 2 ? 4 : 5;
+  if (axes == 5 && call.in.dtype == kelp_f16) return kelp_unsupported;
   std::array<int, 5> order = {0, 1, 2, 3, 4};
   for (int k = 0; k < axes; ++k) {
     const i32 from = call.s.w(10 + k);
@@ -67,7 +73,7 @@ uint32_t reshape(const op_call& call, bool channels_last) {
     if (channels_last) return {plane * d.d * d.c, 1, plane * d.c, int64_t{d.w} * d.c, d.c};
     return {plane * d.d * d.c, plane * d.d, plane, d.w, 1};
   };
-  const uint32_t status = for_element_size(call.in.dtype, [&](auto element) -> uint32_t {
+  const uint32_t status = for_element_type(call.in.dtype, [&](auto element) -> uint32_t {
     using Element = decltype(element);
     auto* list = static_cast<Element*>(dense);
     move_elements(reinterpret_cast<const Element*>(call.in.ptr), logical_strides(call.in), list,
@@ -101,7 +107,7 @@ uint32_t exchange_blocks(const op_call& call, const kelp_tensor& wide, const kel
   const axis_strides to = logical_strides(deep);
   from[3] *= block;
   from[4] *= block;
-  return for_element_size(call.in.dtype, [&](auto element) -> uint32_t {
+  return for_element_type(call.in.dtype, [&](auto element) -> uint32_t {
     using Element = decltype(element);
     const tensor_view<Element> a(wide), b(deep);
     for (int y = 0; y < block; ++y) {
@@ -144,7 +150,7 @@ uint32_t shuffle_channels(const op_call& call) {
     return kelp_bad_argument;
   }
   if (call.in.dtype != call.out.dtype) return kelp_unsupported;
-  return for_element_size(call.in.dtype, [&](auto element) -> uint32_t {
+  return for_element_type(call.in.dtype, [&](auto element) -> uint32_t {
     using Element = decltype(element);
     const tensor_view<Element> in(call.in), out(call.out);
     const int each = channels / groups;
@@ -159,7 +165,7 @@ uint32_t tile(const op_call& call) {
   if (call.in.dtype != call.out.dtype) return kelp_unsupported;
   const axis_strides from = logical_strides(call.in), to = logical_strides(call.out);
   const axis_extents in = logical_extents(call.in.dims), out = logical_extents(call.out.dims);
-  return for_element_size(call.in.dtype, [&](auto element) -> uint32_t {
+  return for_element_type(call.in.dtype, [&](auto element) -> uint32_t {
     using Element = decltype(element);
     const auto* source = reinterpret_cast<const Element*>(call.in.ptr);
     auto* target = reinterpret_cast<Element*>(call.out.ptr);
@@ -198,7 +204,7 @@ uint32_t strided_slice(const op_call& call) {
     start += begin.v * from[place];
     from[place] *= stride.v;
   }
-  return for_element_size(call.in.dtype, [&](auto element) -> uint32_t {
+  return for_element_type(call.in.dtype, [&](auto element) -> uint32_t {
     using Element = decltype(element);
     move_elements(reinterpret_cast<const Element*>(call.in.ptr) + start, from,
                   reinterpret_cast<Element*>(call.out.ptr), logical_strides(call.out), after);

@@ -14,7 +14,7 @@ uint32_t scale_channels(const op_call& call, const kelp_tensor* inputs[3]) {
   const tensor_view<Element> factors(*inputs[0]), data(*inputs[1]), out(call.out);
   const int32_t multiplier = call.s.w(8).v, addend_multiplier = call.s.w(9).v;
   const int shift = call.s.w(10).v;
-  if (shift < 0 || shift > 63) return kelp_bad_argument;
+  if (std::is_same_v<Element, uint8_t> && (shift < 0 || shift > 63)) return kelp_bad_argument;
   const kelp_dims& d = out.dims;
   if (!same_dims(data.dims, d) || factors.dims.n != d.n || factors.dims.c != d.c ||
       (inputs[2] && !same_dims(inputs[2]->dims, d))) {
@@ -29,7 +29,7 @@ uint32_t scale_channels(const op_call& call, const kelp_tensor* inputs[3]) {
       if constexpr (std::is_same_v<Element, uint8_t>) {
         const int32_t a = factor - factors.zero_point;
         int64_t sum = int64_t{(x[i] - data.zero_point) * a} * multiplier;
-        if (y) sum += int64_t{y[i] - inputs[2]->zero_point} * addend_multiplier;
+        if (y) sum += int64_t{y[i] - zero_point_of(*inputs[2])} * addend_multiplier;
         to[i] = clamp_u8(round_shift(sum, shift) + out.zero_point);
       } else {
         to[i] = y ? __builtin_fmaf(x[i], factor, y[i]) : x[i] * factor;
