@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "image/mask_regions.h"
 #include "image/plane_ops.h"
 #include "platform/memory.h"
 
@@ -103,56 +104,22 @@ class Scan {
   uint32_t nextLabel_;  // labels are handed out downwards
 };
 
-// The regions of a mask until the end of the scope.
-class Regions {
- public:
-  explicit Regions(void* mem) : mem_(mem) {}
-  ~Regions() { FreeLabeler(mem_, &context_); }
-  Regions(const Regions&) = delete;
-  Regions& operator=(const Regions&) = delete;
-
-  [[nodiscard]] int Find(const uint8_t* mask, int width, int height, int pitch, uint8_t foreground,
-                         int maxRegions) {
-    QHDR_TRY(InitLabeler(mem_, &context_, 0, 0, width, height, pitch, height, maxRegions));
-    LabelComponents(mem_, &context_, mask, 8, foreground, true);
-    return context_.regionCount < 0 ? QHDR_ERR_NO_MEMORY : QHDR_OK;
+// Sets all pixels of the chosen regions to `value`.
+template <typename Chosen>
+void Paint(const MaskRegions& regions, const Image& mask, uint8_t value, Chosen&& chosen) {
+  for (const LabelRegion& region : regions) {
+    if (!chosen(region)) continue;
+    regions.ForPixels(region, [&](int x, int y) { Row<uint8_t>(mask, 0, y)[x] = value; });
   }
-
-  // Sets all pixels of the chosen regions to `value`.
-  template <typename Chosen>
-  void Paint(uint8_t* mask, int pitch, uint8_t value, Chosen&& chosen) const {
-    for (int i = 0; i < context_.regionCount; ++i) {
-      const LabelRegion& region = context_.regions[i];
-      if (!chosen(region)) continue;
-      ForPixels(region, [&](int x, int y) { mask[int64_t{y} * pitch + x] = value; });
-    }
-  }
-
-  // Calls pixel(x, y) for each pixel of the region.
-  template <typename Function>
-  void ForPixels(const LabelRegion& region, Function&& pixel) const {
-    for (uint32_t y = region.top; y <= region.bottom; ++y) {
-      const uint32_t* labels = context_.labels + int64_t{y} * context_.width;
-      for (uint32_t x = region.left; x <= region.right; ++x) {
-        if (labels[x] == region.index + 1) pixel(static_cast<int>(x), static_cast<int>(y));
-      }
-    }
-  }
-
- private:
-  void* mem_;
-  LabelContext context_ = {};
-};
+}
 
 constexpr int kMaxRegions = 256;
 
-int RemoveSmallRegions(void* mem, uint8_t* mask, int width, int height, int pitch, int maxArea,
-                       int maxRegions) {
-  Regions regions(mem);
-  QHDR_TRY(regions.Find(mask, width, height, pitch, 255, maxRegions));
-  regions.Paint(mask, pitch, 0, [&](const LabelRegion& region) {
-    return static_cast<int>(region.area) <= maxArea;
-  });
+int RemoveSmallRegions(void* mem, const Image& mask, int maxArea, int maxRegions) {
+  MaskRegions regions(mem);
+  QHDR_TRY(regions.Find(&mask, maxRegions));
+  Paint(regions, mask, 0,
+        [&](const LabelRegion& region) { return static_cast<int>(region.area) <= maxArea; });
   return QHDR_OK;
 }
 
@@ -236,20 +203,18 @@ int FillMaskGaps(void* mem, uint8_t* mask, int width, int height, int pitch, int
 }
 
 int RemoveSmallBlobs(void* mem, Image* mask, int maxArea) {
-  const int maxRegions = std::max((mask->width * mask->height) >> 8, 1);
-  return RemoveSmallRegions(mem, mask->plane[0], mask->width, mask->height, mask->pitch[0], maxArea,
-                            maxRegions);
+  return RemoveSmallRegions(mem, *mask, maxArea, std::max((mask->width * mask->height) >> 8, 1));
 }
 
 int RemoveSmallBlobsBuf(void* mem, uint8_t* mask, int width, int height, int pitch, int maxArea) {
-  return RemoveSmallRegions(mem, mask, width, height, pitch, maxArea, kMaxRegions);
+  const Image image = {QVL_PAF_GRAY, width, height, {mask}, {pitch}};
+  return RemoveSmallRegions(mem, image, maxArea, kMaxRegions);
 }
 
 int KeepBlobsOverlapping(void* mem, Image* mask, const Image* ref, int minOverlap) {
-  Regions regions(mem);
-  QHDR_TRY(
-      regions.Find(mask->plane[0], mask->width, mask->height, mask->pitch[0], 255, kMaxRegions));
-  regions.Paint(mask->plane[0], mask->pitch[0], 0, [&](const LabelRegion& region) {
+  MaskRegions regions(mem);
+  QHDR_TRY(regions.Find(mask, kMaxRegions));
+  Paint(regions, *mask, 0, [&](const LabelRegion& region) {
     int overlap = 0;
     regions.ForPixels(region, [&](int x, int y) { overlap += Row<uint8_t>(*ref, 0, y)[x] != 0; });
     return overlap <= minOverlap;
@@ -264,10 +229,11 @@ int FillSmallHoles(void* mem, Image* mask, int r, int maxArea) {
   CopyPlane(filled.get(), width, mask->plane[0], mask->pitch[0], width, height);
   DilateMask(filled.get(), width, width, height, r, nullptr);
 
-  Regions holes(mem);
-  QHDR_TRY(holes.Find(filled.get(), width, height, width, 0, kMaxRegions));
-  holes.Paint(filled.get(), width, 255,
-              [&](const LabelRegion& hole) { return static_cast<int>(hole.area) <= maxArea; });
+  const Image work = {QVL_PAF_GRAY, width, height, {filled.get()}, {width}};
+  MaskRegions holes(mem);
+  QHDR_TRY(holes.Find(&work, kMaxRegions, 0));
+  Paint(holes, work, 255,
+        [&](const LabelRegion& hole) { return static_cast<int>(hole.area) <= maxArea; });
   ErodeMask(filled.get(), width, width, height, r, nullptr);
   CopyPlane(mask->plane[0], mask->pitch[0], filled.get(), width, width, height);
   return QHDR_OK;

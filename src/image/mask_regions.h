@@ -5,7 +5,7 @@
 
 #include "image/label.h"
 
-// The 8-connected regions of 255 in a gray mask.
+// The 8-connected regions of one value in a gray mask.
 class MaskRegions {
  public:
   explicit MaskRegions(void* mem) : mem_(mem) {}
@@ -15,12 +15,12 @@ class MaskRegions {
 
   // Labels a mask, at most maxRegions - 1 regions. Further masks must have the size
   // and the limit of the first. Returns 0 or 4.
-  [[nodiscard]] int Find(const Image* mask, int maxRegions) {
+  [[nodiscard]] int Find(const Image* mask, int maxRegions, uint8_t foreground = 255) {
     if (!context_.labels) {
       QHDR_TRY(InitLabeler(mem_, &context_, 0, 0, mask->width, mask->height, mask->pitch[0],
                            mask->height, maxRegions));
     }
-    LabelComponents(mem_, &context_, mask->plane[0], 8, 255, true);
+    LabelComponents(mem_, &context_, mask->plane[0], 8, foreground, true);
     return context_.regionCount < 0 ? QHDR_ERR_NO_MEMORY : QHDR_OK;
   }
 
@@ -31,6 +31,17 @@ class MaskRegions {
 
   // For each pixel of row y the index of its region plus 1, or 0.
   const uint32_t* Labels(int y) const { return context_.labels + int64_t{y} * context_.width; }
+
+  // Calls pixel(x, y) for each pixel of the region.
+  template <typename Function>
+  void ForPixels(const LabelRegion& region, Function&& pixel) const {
+    for (int y = static_cast<int>(region.top); y <= static_cast<int>(region.bottom); ++y) {
+      const uint32_t* labels = Labels(y);
+      for (int x = static_cast<int>(region.left); x <= static_cast<int>(region.right); ++x) {
+        if (labels[x] == region.index + 1) pixel(x, y);
+      }
+    }
+  }
 
  private:
   void* mem_;

@@ -114,14 +114,9 @@ void MarkLight(const Image& norm, const Image& low, uint32_t scene, Image* high,
 template <typename Function>
 void ForCorePixels(const MaskRegions& regions, const LabelRegion& region, const Image& core,
                    Function&& pixel) {
-  const Rect box = Bounds(region);
-  for (int y = box.top; y < box.bottom; ++y) {
-    const uint32_t* labels = regions.Labels(y);
-    const uint8_t* rowCore = Row<uint8_t>(core, 0, y);
-    for (int x = box.left; x < box.right; ++x) {
-      if (labels[x] == region.index + 1 && rowCore[x]) pixel(x, y);
-    }
-  }
+  regions.ForPixels(region, [&](int x, int y) {
+    if (Row<uint8_t>(core, 0, y)[x]) pixel(x, y);
+  });
 }
 
 GhostStatistics Measure(const MaskRegions& regions, const LabelRegion& region, const Image& core,
