@@ -33,36 +33,41 @@ Rect CommonArea(const Run& run) {
   return {(area.left + 1) & ~1, (area.top + 1) & ~1, area.right & ~1, area.bottom & ~1};
 }
 
-// Whether something is left once the resizers have cut the area to the output's shape.
-bool IsUsable(const Rect& area, const Image& out) {
+// Whether enough is left of the area once it is cut to the output's shape.
+bool IsUsable(Rect area, const Image& out) {
   constexpr int kSmallestSide = 8;
-  int64_t width = Width(area), height = Height(area);
-  if (width < kSmallestSide || height < kSmallestSide) return false;
-  if (width * out.height > height * out.width) {
-    width = height * out.width / out.height & ~7;
-  } else {
-    height = width * out.height / out.width & ~1;
-  }
-  return width >= kSmallestSide && height >= kSmallestSide;
+  const auto largeEnough = [&] {
+    return Width(area) >= kSmallestSide && Height(area) >= kSmallestSide;
+  };
+  if (!largeEnough()) return false;
+  FitCropRect(out, out, &area);
+  return largeEnough();
 }
 
-// Scales the common area up to the whole output. The uncropped result then takes the
-// place of the low exposure, which is no longer needed as a frame.
+// Scales the common area up to the whole output. What the colour correction compares the
+// output with is then the fused picture as it was, which takes the low exposure's place.
 int CropResizeResult(Run& run) {
-  Rect area = CommonArea(run);
-  Image* output = run.output;
-  if (!IsUsable(area, *output)) return QHDR_OK;
-  const bool narrower = Width(area) < output->width, lower = Height(area) < output->height;
-  // Only the 8-bit run goes on when nothing is cut off: its colour correction expects
-  // the fused picture beside the output.
-  if (run.tenBit() && !(narrower && lower)) return QHDR_OK;
   const int low = run.roles[1];
-  QHDR_TRY(CopyImage(run.images[low], output));
-  if (run.tenBit()) {
-    return ImageResizeBasedRect(run.ocl, run.mem, run.images[low], output, &area);
+  Rect area = CommonArea(run);
+  Image& out = *run.output;
+  if (!IsUsable(area, out)) return QHDR_OK;
+  if (Width(area) == out.width && Height(area) == out.height) {
+    // The 8-bit correction does so without a crop too.
+    if (!run.tenBit()) run.images[low] = &out;
+    return QHDR_OK;
   }
-  return GpuCropResize(run.ocl, run.mem, run.images[low], run.ionFD[low], output, run.outIonFD,
-                       &area.left);
+  if (run.tenBit() && (Width(area) == out.width || Height(area) == out.height)) return QHDR_OK;
+
+  if (run.inPlace) {
+    QHDR_TRY(CopyImage(run.images[low], &out));
+  } else {
+    std::swap(*run.copies[low].out(), *run.outputCopy.out());
+    run.images[low] = run.copies[low].get();
+    run.output = run.outputCopy.get();
+  }
+  return run.tenBit() ? ImageResizeBasedRect(run.ocl, run.mem, run.images[low], run.output, &area)
+                      : GpuCropResize(run.ocl, run.mem, run.images[low], run.ionFD[low], run.output,
+                                      run.outIonFD, &area.left);
 }
 
 // Brings the result into the caller's output, which may be one pixel larger.
