@@ -3,8 +3,8 @@
 // Passes 2 x 2 pixels through B, G, R and a table for each, and back. The chroma
 // pair holds U at uIndex, V behind or before it.
 void RecolourBlock(const global uchar* srcY, int srcUV, global uchar* dstY, int dstUV,
-                   read_only image2d_t tableB, read_only image2d_t tableG,
-                   read_only image2d_t tableR, int srcPitch, int dstPitch, int uIndex) {
+                   const local uchar* tableB, const local uchar* tableG,
+                   const local uchar* tableR, int srcPitch, int dstPitch, int uIndex) {
   const int x = get_global_id(0) * 2;
   const int y = get_global_id(1) * 2;
   const global uchar* pair = srcY + srcUV + y / 2 * srcPitch + x;
@@ -16,9 +16,9 @@ void RecolourBlock(const global uchar* srcY, int srcUV, global uchar* dstY, int 
     const int column = x + i % 2;
     const int row = y + i / 2;
     const int luma = (srcY[row * srcPitch + column] << 15) + 16384;
-    const int b = Unsigned(tableB, ToByte((luma + 58065 * u) >> 15));
-    const int g = Unsigned(tableG, ToByte((luma - 11277 * u - 23401 * v) >> 15));
-    const int r = Unsigned(tableR, ToByte((luma + 45941 * v) >> 15));
+    const int b = tableB[ToByte((luma + 58065 * u) >> 15)];
+    const int g = tableG[ToByte((luma - 11277 * u - 23401 * v) >> 15)];
+    const int r = tableR[ToByte((luma + 45941 * v) >> 15)];
     const int newLuma = (19235 * g + 9798 * r + 3736 * b + 16384) >> 15;
     dstY[row * dstPitch + column] = (uchar)newLuma;
     sumU += ((b - newLuma) * 18481 + 16384) >> 15;
@@ -29,20 +29,36 @@ void RecolourBlock(const global uchar* srcY, int srcUV, global uchar* dstY, int 
   newPair[1 - uIndex] = ToByte(sumV >> 2);
 }
 
+// A group's items bring the tables close by before any of them looks something up.
+void LoadTable(read_only image2d_t table, local uchar* copy) {
+  const int items = get_local_size(0) * get_local_size(1);
+  for (int i = get_local_id(1) * get_local_size(0) + get_local_id(0); i < 256; i += items) {
+    copy[i] = (uchar)Unsigned(table, i);
+  }
+}
+
 // GpuConstructImg, NV12.
 kernel void HDRFUNC_11(global uchar* pSrcY, int SrcUV_offset, global uchar* pDstY, int DstUV_offset,
                        read_only image2d_t pTableB, read_only image2d_t pTableG,
                        read_only image2d_t pTableR, int Src_Pitch, int Dst_Pitch) {
-  RecolourBlock(pSrcY, SrcUV_offset, pDstY, DstUV_offset, pTableB, pTableG, pTableR, Src_Pitch,
-                Dst_Pitch, 0);
+  local uchar b[256], g[256], r[256];
+  LoadTable(pTableB, b);
+  LoadTable(pTableG, g);
+  LoadTable(pTableR, r);
+  barrier(CLK_LOCAL_MEM_FENCE);
+  RecolourBlock(pSrcY, SrcUV_offset, pDstY, DstUV_offset, b, g, r, Src_Pitch, Dst_Pitch, 0);
 }
 
 // GpuConstructImg, NV21.
 kernel void HDRFUNC_12(global uchar* pSrcY, int SrcUV_offset, global uchar* pDstY, int DstUV_offset,
                        read_only image2d_t pTableB, read_only image2d_t pTableG,
                        read_only image2d_t pTableR, int Src_Pitch, int Dst_Pitch) {
-  RecolourBlock(pSrcY, SrcUV_offset, pDstY, DstUV_offset, pTableB, pTableG, pTableR, Src_Pitch,
-                Dst_Pitch, 1);
+  local uchar b[256], g[256], r[256];
+  LoadTable(pTableB, b);
+  LoadTable(pTableG, g);
+  LoadTable(pTableR, r);
+  barrier(CLK_LOCAL_MEM_FENCE);
+  RecolourBlock(pSrcY, SrcUV_offset, pDstY, DstUV_offset, b, g, r, Src_Pitch, Dst_Pitch, 1);
 }
 
 // GpuConstructImg: mixes pBlendY into pSrcY, 2 x 2 pixels an item. Chroma goes by
