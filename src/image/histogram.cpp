@@ -172,10 +172,12 @@ void MatchHistLut(const uint32_t srcHist[256], const uint32_t refHist[256], uint
   MatchHistograms(srcHist, refHist, lut, kLevels, srcSums, refSums);
 }
 
-void MatchHistLut16(const uint32_t* srcHist, const uint32_t* refHist, uint16_t* lut, int bits) {
+int MatchHistLut16(const uint32_t* srcHist, const uint32_t* refHist, uint16_t* lut, int bits) {
   const int levels = 1 << bits;
   const Scratch<uint32_t> sums(nullptr, size_t{2} * levels);
-  if (sums) MatchHistograms(srcHist, refHist, lut, levels, sums.get(), sums.get() + levels);
+  if (!sums) return QHDR_ERR_NO_MEMORY;
+  MatchHistograms(srcHist, refHist, lut, levels, sums.get(), sums.get() + levels);
+  return QHDR_OK;
 }
 
 void MatchGrayHistLut(const Image* src, const Image* ref, uint8_t lut[256]) {

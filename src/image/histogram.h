@@ -38,8 +38,9 @@ int CalcMeanLuma(const uint8_t* data, int width, int height, int pitch, uint32_t
 // brightest stay what they are.
 void MatchHistLut(const uint32_t srcHist[256], const uint32_t refHist[256], uint8_t lut[256]);
 
-// The same for 2^bits levels. Leaves lut as it was when there is no memory.
-void MatchHistLut16(const uint32_t* srcHist, const uint32_t* refHist, uint16_t* lut, int bits);
+// The same for 2^bits levels. Returns 0, or 4 with lut as it was.
+[[nodiscard]] int MatchHistLut16(const uint32_t* srcHist, const uint32_t* refHist, uint16_t* lut,
+                                 int bits);
 
 // The table that matches plane 0 of src to plane 0 of ref, both 8-bit.
 void MatchGrayHistLut(const Image* src, const Image* ref, uint8_t lut[256]);

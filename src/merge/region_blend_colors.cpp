@@ -92,8 +92,7 @@ int MatchChannel(void* mem, const uint32_t* src, const uint32_t* ref, uint8_t* l
   return SmoothLutByHist(mem, lut, src);
 }
 int MatchChannel(void*, const uint32_t* src, const uint32_t* ref, uint16_t* lut) {
-  MatchHistLut16(src, ref, lut, Depth<uint16_t>::kBits);
-  return QHDR_OK;
+  return MatchHistLut16(src, ref, lut, Depth<uint16_t>::kBits);
 }
 
 // Rewrites an image from its own pixels `bgr`, sent through a table for each channel.

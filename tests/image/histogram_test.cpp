@@ -94,7 +94,7 @@ TEST_P(MatchHistLutTest, BuildsTheSameTableFor8And10Bits) {
   std::copy(c.src.begin(), c.src.end(), src.begin());
   std::copy(c.ref.begin(), c.ref.end(), ref.begin());
   std::vector<uint16_t> lut16(1024);
-  MatchHistLut16(src.data(), ref.data(), lut16.data(), 10);
+  ASSERT_EQ(MatchHistLut16(src.data(), ref.data(), lut16.data(), 10), QHDR_OK);
   for (int i = 0; i < 1024; ++i) {
     if (i < 256) {
       EXPECT_EQ(lut[i], c.expected(i)) << "level " << i;

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "merge/region_blend_colors.h"
+#include "platform/memory_testing.h"
 #include "support/test_plane.h"
 
 namespace {
@@ -119,6 +120,17 @@ TEST(MatchLumByBGR, LeavesGhostsAndBrightColoursOut) {
   // With every pixel excluded there is nothing to go by.
   mask.Fill([](int, int, int) { return 128; });
   EXPECT_EQ(matchLumByBGR(nullptr, src.get(), ref.get(), dst.get(), mask.get()), QHDR_OK);
+}
+
+TEST(MatchLumByBGR, NeedsAllItsMemory) {
+  TestImage src(64, 32, QVL_PAF_P010_LSB), dst(64, 32, QVL_PAF_P010_LSB),
+      mask(64, 32, QVL_PAF_GRAY);
+  for (int allocation = 1;; ++allocation) {
+    FailAllocation(allocation);
+    const int result = matchLumByBGR_10Bit(nullptr, src.get(), src.get(), dst.get(), mask.get());
+    if (FailAllocation(0)) break;  // it needs no more than this
+    EXPECT_EQ(result, QHDR_ERR_NO_MEMORY) << "allocation " << allocation;
+  }
 }
 
 TEST(ConvertAndCalcHist3, CountsEveryPixel) {
