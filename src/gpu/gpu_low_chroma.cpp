@@ -42,7 +42,7 @@ int32_t Ramp(int from, int start, int end, int to, int at) {
   return from + (to - from) * (at - start) / (end - start);
 }
 
-// By the normal frame's luma: which frames may serve there at all.
+// The same for places: the over frame serves the darkest only, and the low one all but them.
 void FillPlaceWeights(WeightTables* tables) {
   for (int i = 0; i < kLevels; ++i) {
     tables->norm[i] = i < 128 ? Ramp(2048, 0, 64, 4096, i) : Ramp(4096, 192, 224, 0, i);

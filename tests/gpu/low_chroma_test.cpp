@@ -20,9 +20,11 @@ TEST_P(LowChroma, TakesTheFrameThatShowsTheColour) {
   const Case cases[] = {
       {"clipped in the normal frame", 252, 140, 255, 128, 0, kLow},
       {"the same without maps", 252, 140, 255, -1, -1, kLow},
-      {"dark in the normal frame", 8, 2, 70, 128, 0, kOver},
-      {"clipped, but something moved", 252, 140, 255, 0, 0, kNormal},
-      {"dark, but in a face", 20, 4, 90, 128, 255, kNormal},
+      {"dark in all frames", 2, 1, 30, 128, 0, kOver - 2},  // all but a trace
+      {"dark, but not in the over frame", 20, 2, 70, 128, 0, kNormal},
+      {"clipped, where something moved", 252, 140, 255, 0, 0, kLow},
+      {"well exposed, where something moved", 160, 140, 255, 0, 0, kNormal},
+      {"dark, but in a face", 2, 1, 30, 128, 255, kNormal},
   };
   ASSERT_EQ(0, ReserveGpuWorkStorage(&handle->work, kWidth, kHeight));
   for (const Case& c : cases) {

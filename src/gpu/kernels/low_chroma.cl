@@ -5,10 +5,11 @@ int Table(read_only image2d_t table, int luma, int dataBit) {
   return Signed(table, luma >> (dataBit - 8), 0);
 }
 
-// Half-size luma of the three frames, and how much of each frame's chroma to take.
-// Each counts by its own exposure. Besides, the low frame serves where the normal
-// one is not too dark for good colour, the over frame only where it is. In faces
-// the normal frame's colours stay.
+// Half-size luma of the three frames, and how much of each frame's chroma to take. Both
+// tables of a frame go by its own luma: the over frame only helps where even it is dark, as
+// its strong colours would stay behind in darker luma. Where the low frame shows something
+// else (pGhost), the others serve, unless the normal one clips: there the luma is the low
+// frame's too. In faces the normal frame's colours stay.
 kernel void HDRFUNC_40(global uchar* pNormImg, global uchar* pLowImg, global uchar* pOverImg,
                        global uchar* pHalfNormImg, global uchar* pHalfLowImg,
                        global uchar* pHalfOverImg, global uchar* pGhost, global uchar* pFace,
@@ -29,10 +30,12 @@ kernel void HDRFUNC_40(global uchar* pNormImg, global uchar* pLowImg, global uch
   pHalfOverImg[at] = (uchar)over;
 
   int weightNorm = Table(pNormTable, norm, dataBit) * Table(pNormTableP, norm, dataBit) >> 12;
-  int weightLow = Table(pLowTable, low, dataBit) * Table(pLowTableP, norm, dataBit) >> 12;
-  int weightOver = Table(pOverTable, over, dataBit) * Table(pOverTableP, norm, dataBit) >> 12;
+  int weightLow = Table(pLowTable, low, dataBit) * Table(pLowTableP, low, dataBit) >> 12;
+  int weightOver = Table(pOverTable, over, dataBit) * Table(pOverTableP, over, dataBit) >> 12;
   const int noFace = 256 - pFace[at] - (pFace[at] >> 7);
-  weightLow = (weightLow * pGhost[at] >> 7) * noFace >> 8;
+  const int clipped = norm < 128 ? 0 : 4096 - Table(pNormTableP, norm, dataBit);
+  const int trust = pGhost[at] + ((128 - pGhost[at]) * clipped >> 12);
+  weightLow = (weightLow * trust >> 7) * noFace >> 8;
   weightOver = weightOver * noFace >> 8;
 
   const int sum = weightNorm + weightLow + weightOver;
