@@ -17,21 +17,23 @@ struct SceneBurst {
   int inputMode;
   uint32_t format;
   std::vector<float> ev;
+  double trail;  // levels by which the background may change where somebody walked, or 0
+                 // in modes that don't look for that
   double shake = 1;
 };
 void PrintTo(const SceneBurst& burst, std::ostream* out) { *out << burst.name; }
 
 const SceneBurst kBursts[] = {
-    {"Mode1", 1, QVL_PAF_NV12, {0, -3, 1.5f}},
-    {"Mode2LowFirst", 2, QVL_PAF_NV21, {-3, 0, 1.5f}},
-    {"Mode7", 7, QVL_PAF_NV12, {0, -4, -2}},
-    {"Mode3", 3, QVL_PAF_NV21, {0, -3, 1.5f, 0}},
-    {"Mode3WithoutBrighterTenBit", 3, QVL_PAF_P010_LSB, {0, -3, 0, 0}},
-    {"Mode3TenBit", 3, QVL_PAF_P010_MSB, {0, -3, 1.5f, 0}},
-    {"Mode3WithoutBrighter", 3, QVL_PAF_NV12, {0, -3, 0, 0}},
-    {"Mode4", 4, QVL_PAF_NV12, {0, -3}},
-    {"Mode4TenBit", 4, QVL_PAF_P010_LSB, {0, -3}},
-    {"Mode5", 5, QVL_PAF_NV12, {0, -2, -4, 0}, 0.3},
+    {"Mode1", 1, QVL_PAF_NV12, {0, -3, 1.5f}, 6.5},
+    {"Mode2LowFirst", 2, QVL_PAF_NV21, {-3, 0, 1.5f}, 6.5},
+    {"Mode7", 7, QVL_PAF_NV12, {0, -4, -2}, 0},
+    {"Mode3", 3, QVL_PAF_NV21, {0, -3, 1.5f, 0}, 4},
+    {"Mode3WithoutBrighterTenBit", 3, QVL_PAF_P010_LSB, {0, -3, 0, 0}, 0},
+    {"Mode3TenBit", 3, QVL_PAF_P010_MSB, {0, -3, 1.5f, 0}, 0},
+    {"Mode3WithoutBrighter", 3, QVL_PAF_NV12, {0, -3, 0, 0}, 4},
+    {"Mode4", 4, QVL_PAF_NV12, {0, -3}, 4},
+    {"Mode4TenBit", 4, QVL_PAF_P010_LSB, {0, -3}, 4},
+    {"Mode5", 5, QVL_PAF_NV12, {0, -2, -4, 0}, 0, 0.3},
 };
 
 // How the hand moved before each frame.
@@ -40,12 +42,15 @@ const SceneView kShaken[] = {{},
                              {.shiftX = -11, .shiftY = 6, .degrees = -0.2},
                              {.shiftX = 22, .shiftY = -18, .degrees = 0.15}};
 
+constexpr int kWalkerX = 80, kStep = 130;
+
 const HdrScene& Scene() {
   static const HdrScene scene(kWidth, kHeight);
   return scene;
 }
 
-void Render(const SceneBurst& test, Burst* burst) {
+// With `moving`, somebody walks along the wall from frame to frame.
+void Render(const SceneBurst& test, bool moving, Burst* burst) {
   for (int i = 0; i < burst->list.count; ++i) {
     SceneView view = kShaken[i];
     view.shiftX *= test.shake;
@@ -54,6 +59,9 @@ void Render(const SceneBurst& test, Burst* burst) {
     view.ev = test.ev[i];
     view.noise = 1;
     view.noiseSeed = i + 1;
+    view.object = moving;
+    view.objectX = kWalkerX + i * kStep;
+    view.objectY = kHeight / 2;
     Scene().Render(view, burst->frame(i).get());
   }
 }
@@ -80,7 +88,7 @@ class SceneFusion : public testing::TestWithParam<SceneBurst> {};
 TEST_P(SceneFusion, KeepsHighlightsAndShadows) {
   const SceneBurst& test = GetParam();
   Burst burst(kWidth, kHeight, test.format, test.ev);
-  Render(test, &burst);
+  Render(test, false, &burst);
   ASSERT_EQ(burst.Run(SharedEngine(), test.inputMode), QHDR_OK);
 
   TestImage bright(kWidth, kHeight, test.format), dark(kWidth, kHeight, test.format);
@@ -98,7 +106,72 @@ TEST_P(SceneFusion, KeepsHighlightsAndShadows) {
   }
 }
 
+// In 8-bit levels.
+double MeanDifference(const Image& a, const Image& b, const Rect& rect) {
+  double sum = 0;
+  for (int y = rect.top; y < rect.bottom; ++y) {
+    for (int x = rect.left; x < rect.right; ++x) {
+      sum += IsTenBitFrame(a.format)
+                 ? std::abs(Row<uint16_t>(a, 0, y)[x] - Row<uint16_t>(b, 0, y)[x]) / 4.0
+                 : std::abs(Row<uint8_t>(a, 0, y)[x] - Row<uint8_t>(b, 0, y)[x]);
+    }
+  }
+  return sum / Width(rect) / Height(rect);
+}
+
+TEST_P(SceneFusion, ShowsWhatMovedOnce) {
+  SceneBurst test = GetParam();
+  if (test.trail == 0) return;
+  test.shake = 0;
+  Burst still(kWidth, kHeight, test.format, test.ev), moving(kWidth, kHeight, test.format, test.ev);
+  Render(test, false, &still);
+  Render(test, true, &moving);
+  ASSERT_EQ(still.Run(SharedEngine(), test.inputMode), QHDR_OK);
+  ASSERT_EQ(moving.Run(SharedEngine(), test.inputMode), QHDR_OK);
+  for (int i = 0; i < still.list.count; ++i) {
+    const int x = kWalkerX + i * kStep, y = kHeight / 2;
+    const double change =
+        MeanDifference(*still.out, *moving.out, {x - 40, y - 120, x + 40, y + 120});
+    const bool reference = i == (test.inputMode == 2);
+    if (reference) {
+      EXPECT_GT(change, 20);
+    } else {
+      EXPECT_LT(change, test.trail) << "frame " << i;
+    }
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(, SceneFusion, testing::ValuesIn(kBursts),
                          [](const auto& info) { return std::string(info.param.name); });
+
+// A clipped disc whose texture only the low exposure shows, in frames that are shifted
+// against the reference.
+TEST(Mode3, BringsBackATextureFromTheShiftedLowExposure) {
+  constexpr int kShiftX = 8, kShiftY = 4, kRadius = 200, kCentreX = 640, kCentreY = 480;
+  const auto patch = [](int x, int y) {
+    return (x / 25 * 37 + y / 21 * 61 + x / 90 * y / 70) % 97;
+  };
+  const auto inDisc = [](int x, int y) {
+    return (x - kCentreX) * (x - kCentreX) + (y - kCentreY) * (y - kCentreY) < kRadius * kRadius;
+  };
+  Burst burst(1280, 960, QVL_PAF_NV12, {0, -2, 2, 0});
+  TestImage texture(1280, 960, QVL_PAF_NV12);
+  const double gain[] = {1, 0.35, 1.8, 1};
+  const auto level = [&](int i, int x, int y) {
+    if (inDisc(x, y)) return i == 1 ? 150 + patch(x, y) * 70 / 96 : 255;
+    return std::min(static_cast<int>((30 + patch(x, y)) * gain[i]), 255);
+  };
+  for (int i = 0; i < 4; ++i) {
+    const int dx = i == 0 ? 0 : kShiftX, dy = i == 0 ? 0 : kShiftY;
+    burst.frame(i).Fill(
+        [&](int plane, int x, int y) { return plane == 1 ? 128 : level(i, x - dx, y - dy); });
+  }
+  texture.Fill([&](int plane, int x, int y) { return plane == 1 ? 128 : level(1, x, y); });
+  EXPECT_EQ(burst.Run(SharedEngine(), 3), QHDR_OK);
+  const int half = kRadius * 7 / 10;
+  EXPECT_GT(CorrelateLuma(*burst.out, *texture,
+                          {kCentreX - half, kCentreY - half, kCentreX + half, kCentreY + half}),
+            0.8);
+}
 
 }  // namespace
