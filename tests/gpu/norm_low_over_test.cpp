@@ -154,4 +154,25 @@ TEST_P(NormLowOver, DoublesLevelsAsTheHostDoes) {
   EXPECT_TRUE(matches(collapsed));
 }
 
+// A matched table ends at the source's brightest level; what follows is as dark as there.
+TEST_P(NormLowOver, KeepsTheBrightestTonesOfARepairedGhost) {
+  ASSERT_EQ(0, ReserveGpuWorkStorage(&handle->work, 16, 16));
+  const GpuWorkStorage& work = handle->work;
+  const GpuWorkLevel& level = work.level[0];
+  auto* const trust = reinterpret_cast<uint8_t*>(level.weight[0]);
+  *level.image = 0;
+  *level.weight[1] = (170 << 4) + 15;
+  *trust = 0;
+  uint8_t tones[256];
+  for (int i = 0; i < 256; ++i) tones[i] = static_cast<uint8_t>(i <= 170 ? i + 70 : i);
+  KernelTable table;
+  ASSERT_EQ(0, table.Open(handle, tones, 256));
+  SvmHandOver shared(handle);
+  shared.Give(work.block, work.bytes);
+  ASSERT_EQ(0, LaunchKernel(handle, kRepairLevel3, PixelGrid(1, 1), kWait, level.image,
+                            level.weight[1], trust, table, 1, 1, 1, 4));
+  ASSERT_EQ(0, shared.Return());
+  EXPECT_EQ(240 << 4, *level.image);
+}
+
 }  // namespace

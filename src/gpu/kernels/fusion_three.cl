@@ -93,7 +93,8 @@ kernel void HDRFUNC_21(global short* pFusionData, global short* pLowData, global
   const int at = get_global_id(1) * pitch + get_global_id(0);
   const int low = clamp((int)pLowData[at], 0, (256 << bitShift) - 1);
   const int entry = Unsigned(pMatchTable, low >> bitShift);
-  const int next = Unsigned(pMatchTable, (low >> bitShift) + 1);
+  // Beyond the low frame's brightest level the table holds nothing of use.
+  const int next = max(entry, Unsigned(pMatchTable, (low >> bitShift) + 1));
   const int toned = (entry << bitShift) + (next - entry) * (low & ((1 << bitShift) - 1));
   pFusionData[at] = RepairGhost(pFusionData[at], toned, pGhost[at]);
 }
