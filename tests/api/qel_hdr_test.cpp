@@ -4,7 +4,9 @@
 #include <cmath>
 #include <functional>
 
+#include "platform/memory_testing.h"
 #include "support/burst.h"
+#include "support/test_driver.h"
 
 namespace {
 
@@ -33,6 +35,22 @@ const FrameCase kFrameCases[] = {
     {"descriptor too high", [](auto& list) { list.ionFD[0] = (1u << 30) + 1; }, QHDR_ERR_ION_FD},
     {"negative descriptor", [](auto& list) { list.ionFD[0] = ~0u; }, QHDR_ERR_ION_FD},
 };
+
+TEST(Init, LeavesNothingBehindWhenThereIsNoDevice) {
+  CloseSharedEngine();
+  const int64_t blocks = LiveBlockCount();
+  QEL_HDR_CONTEXT* handle = reinterpret_cast<QEL_HDR_CONTEXT*>(1);
+  Driver().missing = "clCreateContext";
+  EXPECT_EQ(QEL_HDR_Init(&handle, 0), QHDR_ERR_OCL_INIT);
+  Driver() = {};
+  EXPECT_EQ(handle, nullptr);
+  for (int n : {1, 2}) {
+    FailAllocation(n);
+    EXPECT_EQ(QEL_HDR_Init(&handle, 0), QHDR_ERR_NO_MEMORY);
+  }
+  EXPECT_EQ(LiveBlockCount(), blocks);
+  EXPECT_EQ(QEL_HDR_Init(nullptr, 0), QHDR_ERR_INVALID_PARAM);
+}
 
 TEST(PreProcess, ChecksEachFrame) {
   TestEngine engine;
