@@ -84,8 +84,9 @@ int GlobalAlignStage(Run& run) {
                            &run.validRect[i]);
   }));
   const int low = run.roles[1];
-  if (run.plan->lowFollows && run.alignFailed[low])
+  if (run.plan->lowFollows && run.alignFailed[low]) {
     run.transforms[low] = run.transforms[run.roles[3]];
+  }
   for (int i = 0; i < run.inputCount; ++i) {
     if (i == ref) continue;
     TransformToBlockOffsets(ScaleUpTransform(run.transforms[i], kSmallScale),

@@ -3,97 +3,20 @@
 #include <algorithm>
 
 #include "engine/run.h"
-#include "gpu/construct.h"
-#include "image/downscale.h"
+#include "image/crop.h"
 #include "image/histogram.h"
 #include "image/lookup_table.h"
 #include "image/upscale.h"
+#include "merge/match_colors.h"
+#include "merge/rect_motion.h"
 #include "merge/region_blend.h"
 #include "merge/warp_repair.h"
-#include "registration/motion_field.h"
-#include "registration/motion_warp.h"
 
 namespace {
 
-// A copy of one rectangle of an image.
-class Crop {
- public:
-  explicit Crop(const Rect& rect) : rect_(rect) {}
-
-  [[nodiscard]] int Create(uint32_t format) {
-    return CreateImage(image_.out(), Width(rect_), Height(rect_), format, nullptr);
-  }
-  [[nodiscard]] int CreateFrom(const Image& image) {
-    QHDR_TRY(Create(image.format));
-    return CopyFrom(image);
-  }
-  [[nodiscard]] int CopyFrom(const Image& image) {
-    return CopyImageRect(get(), nullptr, &image, &rect_);
-  }
-  [[nodiscard]] int PasteInto(Image* image) const {
-    return CopyImageRect(image, &rect_, get(), nullptr);
-  }
-  Image* get() const { return image_.get(); }
-  Image* operator->() const { return get(); }
-
- private:
-  Rect rect_;
-  ImageGuard image_;
-};
-
-// How the blocks of a rectangle move, as a map of the rectangle and as one of the
-// whole frame.
-class RectMotion {
- public:
-  explicit RectMotion(const Rect& rect)
-      : rect_(rect),
-        cols_(OffsetMapSize(Width(rect), kBlock)),
-        rows_(OffsetMapSize(Height(rect), kBlock)) {}
-
-  [[nodiscard]] int Allocate(const Run& run);
-  // Finds the blocks of one crop in another of equal brightness.
-  [[nodiscard]] int Measure(const Run& run, const Image* wanted, const Image* moved);
-  // Moves the frame's pixels as measured; the crop receives the rectangle.
-  [[nodiscard]] int Warp(const Run& run, Image* frame, Crop* out) const;
-
-  const int32_t* x() const { return x_.get(); }
-  const int32_t* y() const { return y_.get(); }
-
- private:
-  Rect rect_;
-  int cols_, rows_;
-  Scratch<int32_t> x_, y_, frameX_, frameY_;
-};
-
-int RectMotion::Allocate(const Run& run) {
-  const size_t blocks = size_t(cols_) * rows_, frameBlocks = run.BlockCount();
-  const bool done = x_.Allocate(nullptr, blocks) && y_.Allocate(nullptr, blocks) &&
-                    frameX_.Allocate(nullptr, frameBlocks) &&
-                    frameY_.Allocate(nullptr, frameBlocks);
-  return done ? QHDR_OK : QHDR_ERR_NO_MEMORY;
-}
-
-int RectMotion::Measure(const Run& run, const Image* wanted, const Image* moved) {
-  QHDR_TRY(
-      CalcMotionField(run.mem, wanted, moved, x_.get(), y_.get(), kBlock, 1, nullptr, 0, 1, 16));
-  std::fill_n(frameX_.get(), run.BlockCount(), 0);
-  std::fill_n(frameY_.get(), run.BlockCount(), 0);
-  // The rectangle starts on a block of the frame, but its map may reach one further.
-  const int left = rect_.left / kBlock, top = rect_.top / kBlock;
-  const int cols = std::min(cols_, run.gridCols - left);
-  const int rows = std::min(rows_, run.gridRows - top);
-  for (int row = 0; row < rows; ++row) {
-    const size_t from = size_t(row) * cols_, to = size_t(top + row) * run.gridCols + left;
-    std::copy_n(x_.get() + from, cols, frameX_.get() + to);
-    std::copy_n(y_.get() + from, cols, frameY_.get() + to);
-  }
-  return QHDR_OK;
-}
-
-int RectMotion::Warp(const Run& run, Image* frame, Crop* out) const {
-  Image* work = run.warpWork.get();
-  QHDR_TRY(WarpByMotionField(run.mem, frame, work, frameX_.get(), frameY_.get(), kBlock, &rect_));
-  return out->CopyFrom(*work);
+// Writes a crop back to its place.
+int Paste(const ImageGuard& crop, const Rect& rect, Image* frame) {
+  return CopyImageRect(frame, &rect, crop.get(), nullptr);
 }
 
 // The luma of an image through a table, into plane 0 of an image of the same size.
@@ -104,19 +27,19 @@ void ApplyLut(const Image& from, Image* to, const uint8_t lut[256]) {
 
 // Whether the low exposure, brought to normal brightness, shows in the masked area what
 // the reference shows, rather than what the second normal exposure does.
-bool LowFollowsReference(const Crop& mask, const Crop& low, const Crop& reference,
-                         const Crop& equal, const uint8_t brighten[256]) {
+bool LowFollowsReference(const Image& mask, const Image& low, const Image& reference,
+                         const Image& equal, const uint8_t brighten[256]) {
   static constexpr int kClipped = 248;  // from there on, brighter is as good as equal
   const auto distance = [](int level, int normal) {
     return std::abs(std::min(level, kClipped) - std::min(normal, kClipped));
   };
   int64_t toReference = 0, toEqual = 0;
-  for (int y = 0; y < mask->height; ++y) {
-    const uint8_t* masked = Row<uint8_t>(*mask.get(), 0, y);
-    const uint8_t* levels = Row<uint8_t>(*low.get(), 0, y);
-    const uint8_t* first = Row<uint8_t>(*reference.get(), 0, y);
-    const uint8_t* second = Row<uint8_t>(*equal.get(), 0, y);
-    for (int x = 0; x < mask->width; ++x) {
+  for (int y = 0; y < mask.height; ++y) {
+    const uint8_t* masked = Row<uint8_t>(mask, 0, y);
+    const uint8_t* levels = Row<uint8_t>(low, 0, y);
+    const uint8_t* first = Row<uint8_t>(reference, 0, y);
+    const uint8_t* second = Row<uint8_t>(equal, 0, y);
+    for (int x = 0; x < mask.width; ++x) {
       if (masked[x] == 0) continue;
       toReference += distance(brighten[levels[x]], first[x]);
       toEqual += distance(brighten[levels[x]], second[x]);
@@ -131,112 +54,84 @@ bool LowFollowsReference(const Crop& mask, const Crop& low, const Crop& referenc
 // exposure follows its motion.
 int RepairHighByEqualFrame(Run& run, const Rect& rect) {
   Image* reference = run.Frame(0);
-  const int ref = run.roles[0], equal = run.roles[3];
-  RectMotion motion(rect);
-  Crop mask(rect), warped(rect), low(rect), other(rect), blended(rect);
-  QHDR_TRY(motion.Allocate(run));
-  QHDR_TRY(mask.CreateFrom(*run.workA));
-  QHDR_TRY(warped.CreateFrom(*reference));
-  QHDR_TRY(low.CreateFrom(*run.Frame(1)));
-  QHDR_TRY(other.CreateFrom(*run.Frame(3)));
-  QHDR_TRY(blended.CreateFrom(*run.Frame(3)));
+  Image* equal = run.Frame(3);
+  const uint32_t* refHist = run.hist[run.roles[0]];
+  ImageGuard mask, warped, low, other, blended;
+  QHDR_TRY(CropImage(run.mem, *run.workA, rect, &mask));
+  QHDR_TRY(CropImage(run.mem, *reference, rect, &warped));
+  QHDR_TRY(CropImage(run.mem, *run.Frame(1), rect, &low));
+  QHDR_TRY(CropImage(run.mem, *equal, rect, &other));
   uint8_t brighten[256];
-  MatchHistLut(run.hist[run.roles[1]], run.hist[ref], brighten);
-  if (LowFollowsReference(mask, low, warped, other, brighten))
-    return warped.PasteInto(run.Frame(3));
+  MatchHistLut(run.hist[run.roles[1]], refHist, brighten);
+  if (LowFollowsReference(*mask, *low, *warped, *other, brighten)) {
+    return Paste(warped, rect, equal);
+  }
 
+  // The blend has no effect as long as it starts from the frame that it mixes in.
+  QHDR_TRY(CropImage(run.mem, *equal, rect, &blended));
   SideTask blend;
   blend.Start([&] { return MaskLutBlend(run.mem, other.get(), blended.get(), low.get()); });
-  QHDR_TRY(motion.Measure(run, other.get(), warped.get()));
-  QHDR_TRY(motion.Warp(run, reference, &warped));
+  RectMotion motion(run.mem, rect, reference->width, reference->height);
+  QHDR_TRY(motion.Measure(other.get(), warped.get()));
+  QHDR_TRY(motion.Warp(reference, run.warpWork.get(), warped.get()));
   QHDR_TRY(blend.Join());
   QHDR_TRY(RepairWarpByRef(run.mem, warped.get(), blended.get(), mask.get(), motion.x(), motion.y(),
-                           kBlock, run.hist[ref], run.hist[equal]));
-  return warped.PasteInto(reference);
+                           kBlock, refHist, run.hist[run.roles[3]]));
+  return Paste(warped, rect, reference);
 }
 
 // The same with a darker frame (role 4) in the second one's place.
 int RepairHighByDarkerFrame(Run& run, const Rect& rect) {
   Image* reference = run.Frame(0);
-  RectMotion motion(rect);
-  Crop mask(rect), warped(rect), darker(rect), matched(rect);
-  QHDR_TRY(motion.Allocate(run));
-  QHDR_TRY(mask.CreateFrom(*run.workA));
-  QHDR_TRY(warped.CreateFrom(*reference));
-  QHDR_TRY(darker.CreateFrom(*run.Frame(4)));
-  QHDR_TRY(matched.Create(QVL_PAF_GRAY));
+  ImageGuard mask, warped, darker, matched;
+  QHDR_TRY(CropImage(run.mem, *run.workA, rect, &mask));
+  QHDR_TRY(CropImage(run.mem, *reference, rect, &warped));
+  QHDR_TRY(CropImage(run.mem, *run.Frame(4), rect, &darker));
+  QHDR_TRY(CreateImage(matched.out(), Width(rect), Height(rect), QVL_PAF_GRAY, run.mem));
   QHDR_TRY(PostRegionBlendHook(run.mem, darker.get()));
 
   uint8_t lut[256];
   MatchHistLut(run.hist[run.roles[4]], run.hist[run.roles[0]], lut);
-  ApplyLut(*darker.get(), matched.get(), lut);
-  QHDR_TRY(motion.Measure(run, matched.get(), warped.get()));
-  QHDR_TRY(motion.Warp(run, reference, &warped));
+  ApplyLut(*darker, matched.get(), lut);
+  RectMotion motion(run.mem, rect, reference->width, reference->height);
+  QHDR_TRY(motion.Measure(matched.get(), warped.get()));
+  QHDR_TRY(motion.Warp(reference, run.warpWork.get(), warped.get()));
   QHDR_TRY(RepairWarpByRefBGR(run.mem, warped.get(), darker.get(), mask.get(), motion.x(),
                               motion.y(), kBlock));
-  return warped.PasteInto(reference);
-}
-
-// Brings a frame's colours to those of another.
-struct ColourTables {
-  uint8_t blue[256], green[256], red[256];
-
-  int Match(const Image& from, const Image& to);
-};
-
-int CountColours(const Image& frame, uint32_t hist[3][256]) {
-  constexpr int kScale = 8;
-  const int width = DownscaledSize(frame.width, kScale);
-  const int height = DownscaledSize(frame.height, kScale);
-  ImageGuard yuv, bgr;
-  QHDR_TRY(CreateImage(yuv.out(), width, height, QVL_PAF_YUV444P, nullptr));
-  QHDR_TRY(CreateImage(bgr.out(), width, height, QVL_PAF_BGR24, nullptr));
-  QHDR_TRY(DownscaleImage(&frame, yuv.get(), kScale, nullptr));
-  return ConvertAndCalcHist3(yuv.get(), bgr.get(), hist[0], hist[1], hist[2]);
-}
-
-int ColourTables::Match(const Image& from, const Image& to) {
-  uint32_t fromHist[3][256], toHist[3][256];
-  QHDR_TRY(CountColours(from, fromHist));
-  QHDR_TRY(CountColours(to, toHist));
-  MatchHistLut(fromHist[0], toHist[0], blue);
-  MatchHistLut(fromHist[1], toHist[1], green);
-  MatchHistLut(fromHist[2], toHist[2], red);
-  return QHDR_OK;
+  return Paste(warped, rect, reference);
 }
 
 // Other ghosts with two equal normal exposures: the low exposure and the second
 // normal one are brought to where the reference shows things, or take its pixels.
 int RepairLowByReference(Run& run, const Rect& rect) {
+  Image* work = run.warpWork.get();
+  ImageGuard mask, reference, equal, low, recoloured, darkened;
+  QHDR_TRY(CropImage(run.mem, *run.workA, rect, &mask));
+  QHDR_TRY(CropImage(run.mem, *run.Frame(0), rect, &reference));
+  QHDR_TRY(CropImage(run.mem, *run.Frame(0), rect, &recoloured));
+  QHDR_TRY(CropImage(run.mem, *run.Frame(0), rect, &darkened));
+  QHDR_TRY(CropImage(run.mem, *run.Frame(1), rect, &low));
+  QHDR_TRY(CropImage(run.mem, *run.Frame(3), rect, &equal));
+
+  RectMotion motion(run.mem, rect, work->width, work->height);
+  QHDR_TRY(motion.Measure(reference.get(), equal.get()));
+  QHDR_TRY(motion.Warp(run.Frame(1), work, low.get()));
+  QHDR_TRY(motion.Warp(run.Frame(3), work, equal.get()));
+
+  ChannelLuts colours;
+  QHDR_TRY(MatchFrameColors(run.mem, run.Frame(0), run.Frame(1), &colours));
+  QHDR_TRY(AdjustNVByBGRLuts(reference.get(), recoloured.get(), colours.b, colours.g, colours.r));
   const uint32_t* refHist = run.hist[run.roles[0]];
   const uint32_t* lowHist = run.hist[run.roles[1]];
-  RectMotion motion(rect);
-  Crop mask(rect), reference(rect), equal(rect), low(rect), recoloured(rect), darkened(rect);
-  QHDR_TRY(motion.Allocate(run));
-  QHDR_TRY(mask.CreateFrom(*run.workA));
-  QHDR_TRY(reference.CreateFrom(*run.Frame(0)));
-  QHDR_TRY(equal.CreateFrom(*run.Frame(3)));
-  QHDR_TRY(low.Create(run.Frame(1)->format));
-  QHDR_TRY(recoloured.Create(reference->format));
-  QHDR_TRY(darkened.CreateFrom(*run.Frame(0)));
-
-  QHDR_TRY(motion.Measure(run, reference.get(), equal.get()));
-  QHDR_TRY(motion.Warp(run, run.Frame(1), &low));
-  QHDR_TRY(motion.Warp(run, run.Frame(3), &equal));
-
-  ColourTables colours;
-  QHDR_TRY(colours.Match(*run.Frame(0), *run.Frame(1)));
-  QHDR_TRY(AdjustNVByBGRLuts(reference.get(), recoloured.get(), colours.blue, colours.green,
-                             colours.red));
   uint8_t darken[256], brighten[256];
   MatchHistLut(refHist, lowHist, darken);
   darken[255] = darken[254];  // clipped pixels tell nothing about the low exposure
-  ApplyLut(*reference.get(), darkened.get(), darken);
+  ApplyLut(*reference, darkened.get(), darken);
   MatchHistLut(lowHist, refHist, brighten);
   QHDR_TRY(HighGhostBlend(run.mem, reference.get(), recoloured.get(), darkened.get(), low.get(),
                           equal.get(), mask.get(), brighten, motion.x(), motion.y(), kBlock));
-  QHDR_TRY(low.PasteInto(run.Frame(1)));
-  return equal.PasteInto(run.Frame(3));
+  QHDR_TRY(Paste(low, rect, run.Frame(1)));
+  return Paste(equal, rect, run.Frame(3));
 }
 
 // Runs repair(rect, out) for all rectangles side by side and then pastes the results
@@ -250,7 +145,7 @@ int RepairSideBySide(const GhostRectList& ghosts, Image* frame, Repair&& repair)
     return repair(rect, repaired[i].get());
   }));
   for (int i = 0; i < ghosts.count; ++i) {
-    QHDR_TRY(CopyImageRect(frame, &ghosts.rects[i], repaired[i].get(), nullptr));
+    QHDR_TRY(Paste(repaired[i], ghosts.rects[i], frame));
   }
   return QHDR_OK;
 }

@@ -43,8 +43,9 @@ struct ModePlan {
   uint8_t globalRoles;      // aligned as a whole, on the small images
   uint8_t localRoles;       // aligned block by block
   bool compared;            // aligned small images serve the search for ghosts
-  // The low exposure shows too little to be aligned: it moves as role 3 does,
-  // which is exposed like the reference.
+  // The low exposure shows too little for single blocks to be found in it. They move as
+  // those of role 3 do, which is exposed like the reference; and so does the whole frame
+  // when even that can't be aligned.
   bool lowFollows;
   int8_t fusedFrames;  // the first ones; the others only tell motion
 };
