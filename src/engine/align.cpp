@@ -75,6 +75,25 @@ void CutPortrait(Run& run) {
                  run.portraitCut->pitch[0], kPortrait);
 }
 
+void NarrowCovered(Run& run, int count) {
+  const int width = run.images[0]->width, height = run.images[0]->height;
+  const int cols = run.gridCols, rows = run.gridRows;
+  Rect& area = run.covered;
+  area = {area.left, area.top, std::min(area.right, width), std::min(area.bottom, height)};
+  for (int i = 0; i < count; ++i) {
+    const int32_t* x = run.blockOffX[i].get();
+    const int32_t* y = run.blockOffY[i].get();
+    for (int row = 0; row < rows; ++row) {
+      area.left = std::max(area.left, -x[row * cols]);
+      area.right = std::min(area.right, width - x[row * cols + cols - 1]);
+    }
+    for (int col = 0; col < cols; ++col) {
+      area.top = std::max(area.top, -y[col]);
+      area.bottom = std::min(area.bottom, height - y[(rows - 1) * cols + col]);
+    }
+  }
+}
+
 int GlobalAlignStage(Run& run) {
   const int ref = run.refIndex;
   QHDR_TRY(run.ForEachRole(run.plan->globalRoles, [&](int i) -> int {
@@ -93,6 +112,8 @@ int GlobalAlignStage(Run& run) {
                             run.blockOffX[i].get(), run.blockOffY[i].get(), run.gridCols,
                             run.gridRows, kBlock);
   }
+  // Local alignment replaces the offsets, but what the frames lack at the borders stays lost.
+  NarrowCovered(run, run.plan->fusedFrames);
   return QHDR_OK;
 }
 

@@ -13,26 +13,6 @@
 
 namespace {
 
-// The part of the picture that all frames cover, on even edges.
-Rect CommonArea(const Run& run) {
-  const int width = run.images[0]->width, height = run.images[0]->height;
-  const int cols = run.gridCols, rows = run.gridRows;
-  Rect area = {0, 0, width, height};
-  for (int i = 0; i < run.inputCount; ++i) {
-    const int32_t* x = run.blockOffX[i].get();
-    const int32_t* y = run.blockOffY[i].get();
-    for (int row = 0; row < rows; ++row) {
-      area.left = std::max(area.left, -x[row * cols]);
-      area.right = std::min(area.right, width - x[row * cols + cols - 1]);
-    }
-    for (int col = 0; col < cols; ++col) {
-      area.top = std::max(area.top, -y[col]);
-      area.bottom = std::min(area.bottom, height - y[(rows - 1) * cols + col]);
-    }
-  }
-  return {(area.left + 1) & ~1, (area.top + 1) & ~1, area.right & ~1, area.bottom & ~1};
-}
-
 // Whether enough is left of the area once it is cut to the output's shape.
 bool IsUsable(Rect area, const Image& out) {
   constexpr int kSmallestSide = 8;
@@ -48,7 +28,10 @@ bool IsUsable(Rect area, const Image& out) {
 // output with is then the fused picture as it was, which takes the low exposure's place.
 int CropResizeResult(Run& run) {
   const int low = run.roles[1];
-  Rect area = CommonArea(run);
+  NarrowCovered(run, run.inputCount);
+  const Rect& covered = run.covered;
+  Rect area = {(covered.left + 1) & ~1, (covered.top + 1) & ~1, covered.right & ~1,
+               covered.bottom & ~1};
   Image& out = *run.output;
   if (!IsUsable(area, out)) return QHDR_OK;
   if (Width(area) == out.width && Height(area) == out.height) {

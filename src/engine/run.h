@@ -2,6 +2,7 @@
 // stages of each run stands in run.cpp.
 #pragma once
 
+#include <climits>
 #include <cstdint>
 #include <span>
 
@@ -113,6 +114,7 @@ struct Run {
   int gridRows = 0;
   Scratch<int32_t> blockOffX[kMaxRunFrames];
   Scratch<int32_t> blockOffY[kMaxRunFrames];
+  Rect covered = {0, 0, INT_MAX, INT_MAX};  // the part of the picture that no warp left empty
 
   // Small gray masks.
   SvmImageGuard ghostMaskSmall[kMaxRunFrames];  // 0 to 128: how far a frame may be used
@@ -184,6 +186,9 @@ std::span<const Stage> StagesOf(int bitDepth);
 
 // Writes portraitMask as 0 and 255 into portraitCut.
 void CutPortrait(Run& run);
+
+// Cuts off `covered` what a warp by the offsets leaves empty in the first `count` frames.
+void NarrowCovered(Run& run, int count);
 
 // Enlarges a small mask to plane 0 of a full-size image.
 [[nodiscard]] int EnlargeMask(const Run& run, const Image& mask, Image* full);

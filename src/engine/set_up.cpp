@@ -122,6 +122,7 @@ int RunCheckStage(Run& run) {
   QHDR_TRY(CheckIonFD(run.outIonFD));
   QHDR_TRY(CheckInputImage(run.callerOut));
   const uint32_t format = run.images[0]->format;
+  if (IsTenBitFrame(format) != run.tenBit()) return QHDR_ERR_UNSUPPORTED;
   const uint32_t outFormat = run.callerOut->format;
   if (outFormat != format && outFormat != LowBitFormat(format)) return QHDR_ERR_UNSUPPORTED;
   for (int i = 1; i < run.inputCount; ++i) {

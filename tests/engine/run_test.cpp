@@ -86,6 +86,11 @@ TEST(Run, RefusesOutputsWithoutWriting) {
   for (int i = 0; i < 3; ++i) QEL_HDR_PreProcess(SharedEngine(), &burst.list, i, 0);
   EXPECT_EQ(QEL_HDR_Process(SharedEngine(), nullptr, burst.out.get(), -1, 7, 100, 0),
             QHDR_ERR_ION_FD);
+  // The first frame was refused, the others are of another kind.
+  burst.list.frames[0].format = QVL_PAF_P010_LSB;
+  for (int i = 0; i < 3; ++i) QEL_HDR_PreProcess(SharedEngine(), &burst.list, i, 0);
+  EXPECT_EQ(QEL_HDR_Process(SharedEngine(), nullptr, burst.out.get(), 0, 4, 100, 0),
+            QHDR_ERR_UNSUPPORTED);
   EXPECT_TRUE(SameImages(before, burst.out));
 }
 

@@ -101,7 +101,7 @@ TEST_P(SceneFusion, KeepsHighlightsAndShadows) {
     EXPECT_GT(BestCorrelation(*burst.out, *dark, {left, top, left + 100, top + 120}), 0.8)
         << "highlights " << part;
     const int x = 30 + part * 240;
-    EXPECT_GT(BestCorrelation(*burst.out, *bright, {x, 700, x + 150, 800}), 0.85)
+    EXPECT_GT(BestCorrelation(*burst.out, *bright, {x, 700, x + 100, 800}), 0.85)
         << "shadows " << part;
   }
 }

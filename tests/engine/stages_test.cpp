@@ -4,6 +4,7 @@
 
 #include "engine/run.h"
 #include "support/burst.h"
+#include "support/hdr_scene.h"
 #include "support/reference_picture.h"
 
 namespace {
@@ -88,6 +89,22 @@ TEST(GhostDetectStage, FindsFacesWhereMuchMoved) {
   const int x = (face.left + face.right) / 8, y = (face.top + face.bottom) / 8;
   EXPECT_GT(Row<uint8_t>(*run->portraitMask, 0, y)[x], 200);
   EXPECT_EQ(Row<uint8_t>(*run->ghostMap, 0, y)[x], 255);
+}
+
+TEST(GlobalAlignStage, RemembersWhatTheFramesLackAtTheBorders) {
+  constexpr int kLeft = 12, kRight = 20;
+  const HdrScene scene(kWidth, kHeight);
+  Burst burst(kWidth, kHeight, QVL_PAF_NV12, {0, -1, -0.5f});
+  const double shifts[] = {0, kLeft, -kRight};
+  for (int i = 0; i < 3; ++i) {
+    scene.Render({.ev = burst.list.EV[i], .shiftX = shifts[i]}, burst.frame(i).get());
+  }
+  PreparedRun run(&burst, 7, 8);
+  for (auto* stage : {SmallImgStage, GlobalAlignStage, GlobalWarpStage, LocalAlignStage}) {
+    EXPECT_EQ(stage(*run), QHDR_OK);
+  }
+  EXPECT_NEAR(run->covered.left, kLeft, 1);
+  EXPECT_NEAR(run->covered.right, kWidth - kRight, 1);
 }
 
 double MeanLuma(const Image& image) {
