@@ -1,3 +1,4 @@
+#include <cmath>
 #include <numeric>
 
 #include "nn/cpu/conv/conv.h"
@@ -125,6 +126,22 @@ TEST(HalfPrecision, RoundsMultiplyAddsOnce) {
   EXPECT_EQ(fused(f16(60000.0f), one, f16(60000.0f)).bits, 0x7C00);
   EXPECT_EQ(fused(f16(0x1p-24f), one, f16(0x1p-24f)).bits, 2);
   EXPECT_EQ(fused(f16(0x1p-24f), f16(0.5f), f16(0.0f)).bits, 0);
+}
+
+TEST(HalfPrecision, EncodesToNearest) {
+  const float next = std::nextafter(65520.0f, 0.0f), above = std::nextafter(0x1p-25f, 1.0f);
+  const std::pair<float, uint16_t> cases[] = {
+      {next, 0x7BFF},  {65520, 0x7C00}, {0x1p-25f, 0},          {above, 1},
+      {-0.0f, 0x8000}, {NAN, 0x7FFF},   {1 + 0x1p-11f, 0x3C00}, {1 + 3 * 0x1p-11f, 0x3C02}};
+  for (const auto& [value, bits] : cases) {
+    EXPECT_EQ(cpu_f32_to_f16(value), bits) << value;
+    if (value == value) {
+      EXPECT_EQ(round_to_f16(value), cpu_f16_to_f32(bits)) << value;
+    }
+  }
+  for (uint32_t bits = 0; bits < 0x7C00; ++bits) {
+    ASSERT_EQ(cpu_f32_to_f16(cpu_f16_to_f32(static_cast<uint16_t>(bits))), bits);
+  }
 }
 
 TEST(Convolution, PadsBytesWithTheInputsZeroPoint) {
