@@ -88,17 +88,21 @@ uint32_t prelu(const op_call& call) {
 }
 
 uint32_t hardswish(const op_call& call) {
-  if (!is_quantised(call)) {
-    return map_floats(call,
-                      [](float x) { return x * (0.16666667f * std::clamp(x + 3.0f, 0.0f, 6.0f)); });
+  constexpr float sixth = 0.16666667f;
+  const auto gate = [](float x) { return std::clamp(x + 3.0f, 0.0f, 6.0f); };
+  if (call.in.dtype == kelp_f16 && call.out.dtype == kelp_f16) {
+    // Every step rounds, also the sixth.
+    return map<f16, f16>(call,
+                         [=](float x, int) -> f16 { return f16(x * f16(sixth)) * f16(gate(x)); });
   }
-  const int32_t output = call.s.w(8).v, gate = call.s.w(9).v, bits = call.s.w(10).v;
+  if (!is_quantised(call)) return map_floats(call, [=](float x) { return x * (sixth * gate(x)); });
+  const int32_t output = call.s.w(8).v, opener = call.s.w(9).v, bits = call.s.w(10).v;
   const int32_t from_zero = zero_point_of(call.in), to_zero = zero_point_of(call.out);
   if (bits < 0 || bits > 30) return kelp_bad_argument;
   const int64_t one = int64_t{1} << bits;
   return map<uint8_t, uint8_t>(call, [=](int q, int) {
     const int32_t d = q - from_zero;
-    const int64_t opening = std::clamp<int64_t>(wrapped_product(d, gate) + one / 2, 0, one);
+    const int64_t opening = std::clamp<int64_t>(wrapped_product(d, opener) + one / 2, 0, one);
     return clamp_u8(round_shift(opening * wrapped_product(d, output), 2 * bits) + to_zero);
   });
 }
