@@ -279,7 +279,7 @@ class FourFusion {
   }
 
   // Fits the low frame's luma to the fused one on the host's level, as a linear function
-  // at each sample, and takes it where the frames show different things.
+  // at each sample, and takes it where the frames differ and the others clip.
   int RepairGhosts() {
     QHDR_TRY(ReadLuma(kLow));
     const GpuPlane fused = Blended(kHostLevel);

@@ -64,23 +64,23 @@ TEST_P(NormLowOver, ShowsHighlightsAndShadows) {
   }
 }
 
-// A figure that only the low frame doesn't show disappears where the ghost map says so.
-TEST_P(NormLowOver, TakesMovedThingsFromTheLowFrame) {
+// Where the low frame shows something else, it only fills in what the others clip.
+TEST_P(NormLowOver, KeepsTheNormalFramesThingsInGhosts) {
   const HdrScene scene(kWidth, kHeight);
   Exposures burst(GetParam());
-  const SceneView figure = {.object = true, .objectX = 80, .objectY = 100};
-  const Rect place = {50, 65, 110, 135};
-  SceneView view = figure;
-  scene.Render(view, burst.norm->get());
-  view.ev = 1;
-  scene.Render(view, burst.over->get());
-  scene.Render({.ev = -1}, burst.low->get());
+  SceneView figure = {.object = true, .objectX = 80, .objectY = 100};
+  scene.Render(figure, burst.norm->get());
+  figure.ev = 1;
+  scene.Render(figure, burst.over->get());
+  scene.Render({.ev = -3}, burst.low->get());
   TestImage ghost(kWidth, kHeight, QVL_PAF_GRAY);
-  ghost.Fill([&](int, int x, int y) { return x > 35 && x < 125 && y > 50 && y < 150 ? 0 : 128; });
+  ghost.Fill([](int, int, int) { return 0; });
   ASSERT_EQ(0, CopyImage(burst.ghost->get(), ghost.get()));
 
   ASSERT_EQ(0, burst.Fuse(handle));
-  EXPECT_GT(CorrelateLuma(*burst.out->get(), *burst.low->get(), place), 0.9);
+  const Image& out = *burst.out->get();
+  EXPECT_GT(CorrelateLuma(out, *burst.norm->get(), {50, 65, 110, 135}), 0.9);
+  EXPECT_GT(CorrelateLuma(out, *burst.low->get(), scene.Window()), 0.9);
 }
 
 TEST_P(NormLowOver, StopsAtTheFirstFailure) {
@@ -160,7 +160,7 @@ TEST_P(NormLowOver, KeepsTheBrightestTonesOfARepairedGhost) {
   const GpuWorkStorage& work = handle->work;
   const GpuWorkLevel& level = work.level[0];
   auto* const trust = reinterpret_cast<uint8_t*>(level.weight[0]);
-  *level.image = 0;
+  *level.image = 4095;
   *level.weight[1] = (170 << 4) + 15;
   *trust = 0;
   uint8_t tones[256];

@@ -80,10 +80,12 @@ kernel void HDRFUNC_35(global short* pFusion, global short* pSmallWeight, global
             pFusion, Dst_Pitch, Dst_Width, Dst_Height, multipler, ScaleShift);
 }
 
-// Where the low frame may not be used (pGhost, 0 to 128), moving things could show twice:
-// `toned`, made from the low frame alone, takes over.
-short RepairGhost(int fused, int toned, int trust) {
-  return (short)((fused * trust + toned * (128 - trust) + 64) >> 7);
+// Where the low frame shows something else than the others (pGhost, 0 to 128), the fused
+// luma is theirs. It stays as long as it isn't clipped; from there on `toned`, made from the
+// low frame alone, takes over. `bits` is what luma has beyond 8.
+short RepairGhost(int fused, int toned, int trust, int bits) {
+  const int clipped = clamp((fused >> bits) - 192, 0, 32);
+  return (short)(fused + (((toned - fused) * (128 - trust) * clipped + 2048) >> 12));
 }
 
 // For a coarse level: the low frame takes its tones from a table over 8 bits.
@@ -96,7 +98,7 @@ kernel void HDRFUNC_21(global short* pFusionData, global short* pLowData, global
   // Beyond the low frame's brightest level the table holds nothing of use.
   const int next = max(entry, Unsigned(pMatchTable, (low >> bitShift) + 1));
   const int toned = (entry << bitShift) + (next - entry) * (low & ((1 << bitShift) - 1));
-  pFusionData[at] = RepairGhost(pFusionData[at], toned, pGhost[at]);
+  pFusionData[at] = RepairGhost(pFusionData[at], toned, pGhost[at], bitShift);
 }
 
 // For the finest one: from a linear function at each sample, a * low + b.
@@ -109,7 +111,7 @@ kernel void HDRFUNC_44(global short* pFusionData, global short* pLowData, global
   const int low = pLowData[at];
   const int toned = low + ((pA[at] * low) >> FixShiftA) + (pB[at] >> FixShiftB);
   pFusionData[at] =
-      RepairGhost(pFusionData[at], clamp(toned, 0, (256 << bitShift) - 1), pGhost[at]);
+      RepairGhost(pFusionData[at], clamp(toned, 0, (256 << bitShift) - 1), pGhost[at], bitShift);
 }
 
 // Counts the luma of a plane.
