@@ -25,15 +25,53 @@ void ApplyLut(const Image& from, Image* to, const uint8_t lut[256]) {
                    to->pitch[0], lut);
 }
 
-// Whether the low exposure, brought to normal brightness, shows in the masked area what
-// the reference shows, rather than what the second normal exposure does.
-bool LowFollowsReference(const Image& mask, const Image& low, const Image& reference,
-                         const Image& equal, const uint8_t brighten[256]) {
-  static constexpr int kClipped = 248;  // from there on, brighter is as good as equal
-  const auto distance = [](int level, int normal) {
-    return std::abs(std::min(level, kClipped) - std::min(normal, kClipped));
-  };
+// Other ghosts with two equal normal exposures: the low exposure and the second
+// normal one are brought to where the reference shows things, or take its pixels.
+int RepairLowByReference(Run& run, const Rect& rect) {
+  Image* work = run.warpWork.get();
+  ImageGuard mask, reference, equal, low, recoloured, darkened;
+  QHDR_TRY(CropImage(run.mem, *run.workA, rect, &mask));
+  QHDR_TRY(CropImage(run.mem, *run.Frame(0), rect, &reference));
+  QHDR_TRY(CropImage(run.mem, *run.Frame(0), rect, &recoloured));
+  QHDR_TRY(CropImage(run.mem, *run.Frame(0), rect, &darkened));
+  QHDR_TRY(CropImage(run.mem, *run.Frame(1), rect, &low));
+  QHDR_TRY(CropImage(run.mem, *run.Frame(3), rect, &equal));
+
+  RectMotion motion(run.mem, rect, work->width, work->height);
+  QHDR_TRY(motion.Measure(reference.get(), equal.get()));
+  QHDR_TRY(motion.Warp(run.Frame(1), work, low.get()));
+  QHDR_TRY(motion.Warp(run.Frame(3), work, equal.get()));
+
+  ChannelLuts colours;
+  QHDR_TRY(MatchFrameColors(run.mem, run.Frame(0), run.Frame(1), &colours));
+  QHDR_TRY(AdjustNVByBGRLuts(reference.get(), recoloured.get(), colours.b, colours.g, colours.r));
+  const uint32_t* refHist = run.hist[run.roles[0]];
+  const uint32_t* lowHist = run.hist[run.roles[1]];
+  uint8_t darken[256], brighten[256];
+  MatchHistLut(refHist, lowHist, darken);
+  darken[255] = darken[254];  // clipped pixels tell nothing about the low exposure
+  ApplyLut(*reference, darkened.get(), darken);
+  MatchHistLut(lowHist, refHist, brighten);
+  QHDR_TRY(HighGhostBlend(run.mem, reference.get(), recoloured.get(), darkened.get(), low.get(),
+                          equal.get(), mask.get(), brighten, motion.x(), motion.y(), kBlock));
+  QHDR_TRY(Paste(low, rect, run.Frame(1)));
+  return Paste(equal, rect, run.Frame(3));
+}
+
+// Which frames show what moved in front of a light.
+enum class BrightGhost {
+  kReference,  // it left before the others were taken
+  kLow,        // it came before the low exposure was taken and is still there
+  kSecond      // only the second normal exposure shows it
+};
+
+// Asks the low exposure, brought to normal brightness, where the reference clips inside
+// the mask: the low one is bright there too, or shows what the second normal one shows.
+BrightGhost ClassifyGhost(const Image& mask, const Image& low, const Image& reference,
+                          const Image& equal, const uint8_t brighten[256]) {
+  constexpr int kClipped = 248;
   int64_t toReference = 0, toEqual = 0;
+  int inReference = 0, inEqual = 0;  // pixels where just one of them hides the light
   for (int y = 0; y < mask.height; ++y) {
     const uint8_t* masked = Row<uint8_t>(mask, 0, y);
     const uint8_t* levels = Row<uint8_t>(low, 0, y);
@@ -41,17 +79,21 @@ bool LowFollowsReference(const Image& mask, const Image& low, const Image& refer
     const uint8_t* second = Row<uint8_t>(equal, 0, y);
     for (int x = 0; x < mask.width; ++x) {
       if (masked[x] == 0) continue;
-      toReference += distance(brighten[levels[x]], first[x]);
-      toEqual += distance(brighten[levels[x]], second[x]);
+      inReference += first[x] < kClipped && second[x] >= kClipped;
+      inEqual += second[x] < kClipped && first[x] >= kClipped;
+      if (first[x] < kClipped) continue;
+      const int level = std::min<int>(brighten[levels[x]], kClipped);
+      toReference += kClipped - level;
+      toEqual += std::abs(std::min<int>(second[x], kClipped) - level);
     }
   }
-  return toReference <= toEqual;
+  if (toReference > 2 * toEqual) return BrightGhost::kLow;
+  return inEqual > 2 * inReference ? BrightGhost::kSecond : BrightGhost::kReference;
 }
 
-// Bright ghosts with two equal normal exposures: the reference takes over what the
-// second one shows if the low exposure shows that too. If not, that would only put
-// things into the picture, and it's the second one that must give way: the low
-// exposure follows its motion.
+// Bright ghosts with two equal normal exposures. The reference stays as it is unless the
+// low exposure, which alone has the light's texture, shows the ghost: then the reference
+// takes over what the second normal one shows.
 int RepairHighByEqualFrame(Run& run, const Rect& rect) {
   Image* reference = run.Frame(0);
   Image* equal = run.Frame(3);
@@ -63,9 +105,10 @@ int RepairHighByEqualFrame(Run& run, const Rect& rect) {
   QHDR_TRY(CropImage(run.mem, *equal, rect, &other));
   uint8_t brighten[256];
   MatchHistLut(run.hist[run.roles[1]], refHist, brighten);
-  if (LowFollowsReference(*mask, *low, *warped, *other, brighten)) {
-    return Paste(warped, rect, equal);
-  }
+  const BrightGhost ghost = ClassifyGhost(*mask, *low, *warped, *other, brighten);
+  if (ghost == BrightGhost::kReference) return RepairLowByReference(run, rect);
+  // The low exposure will follow the second one's motion, which must not be the ghost's.
+  if (ghost == BrightGhost::kSecond) return Paste(warped, rect, equal);
 
   // The blend has no effect as long as it starts from the frame that it mixes in.
   QHDR_TRY(CropImage(run.mem, *equal, rect, &blended));
@@ -99,39 +142,6 @@ int RepairHighByDarkerFrame(Run& run, const Rect& rect) {
   QHDR_TRY(RepairWarpByRefBGR(run.mem, warped.get(), darker.get(), mask.get(), motion.x(),
                               motion.y(), kBlock));
   return Paste(warped, rect, reference);
-}
-
-// Other ghosts with two equal normal exposures: the low exposure and the second
-// normal one are brought to where the reference shows things, or take its pixels.
-int RepairLowByReference(Run& run, const Rect& rect) {
-  Image* work = run.warpWork.get();
-  ImageGuard mask, reference, equal, low, recoloured, darkened;
-  QHDR_TRY(CropImage(run.mem, *run.workA, rect, &mask));
-  QHDR_TRY(CropImage(run.mem, *run.Frame(0), rect, &reference));
-  QHDR_TRY(CropImage(run.mem, *run.Frame(0), rect, &recoloured));
-  QHDR_TRY(CropImage(run.mem, *run.Frame(0), rect, &darkened));
-  QHDR_TRY(CropImage(run.mem, *run.Frame(1), rect, &low));
-  QHDR_TRY(CropImage(run.mem, *run.Frame(3), rect, &equal));
-
-  RectMotion motion(run.mem, rect, work->width, work->height);
-  QHDR_TRY(motion.Measure(reference.get(), equal.get()));
-  QHDR_TRY(motion.Warp(run.Frame(1), work, low.get()));
-  QHDR_TRY(motion.Warp(run.Frame(3), work, equal.get()));
-
-  ChannelLuts colours;
-  QHDR_TRY(MatchFrameColors(run.mem, run.Frame(0), run.Frame(1), &colours));
-  QHDR_TRY(AdjustNVByBGRLuts(reference.get(), recoloured.get(), colours.b, colours.g, colours.r));
-  const uint32_t* refHist = run.hist[run.roles[0]];
-  const uint32_t* lowHist = run.hist[run.roles[1]];
-  uint8_t darken[256], brighten[256];
-  MatchHistLut(refHist, lowHist, darken);
-  darken[255] = darken[254];  // clipped pixels tell nothing about the low exposure
-  ApplyLut(*reference, darkened.get(), darken);
-  MatchHistLut(lowHist, refHist, brighten);
-  QHDR_TRY(HighGhostBlend(run.mem, reference.get(), recoloured.get(), darkened.get(), low.get(),
-                          equal.get(), mask.get(), brighten, motion.x(), motion.y(), kBlock));
-  QHDR_TRY(Paste(low, rect, run.Frame(1)));
-  return Paste(equal, rect, run.Frame(3));
 }
 
 // Runs repair(rect, out) for all rectangles side by side and then pastes the results

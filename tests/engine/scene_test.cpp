@@ -144,6 +144,28 @@ TEST_P(SceneFusion, ShowsWhatMovedOnce) {
 INSTANTIATE_TEST_SUITE_P(, SceneFusion, testing::ValuesIn(kBursts),
                          [](const auto& info) { return std::string(info.param.name); });
 
+// Somebody is seen in front of the window by some frames only.
+TEST(Mode3, ShowsTheMomentOfTheReferenceInFrontOfLights) {
+  constexpr int kInWindow = 640, kOnWall = 300, kY = 380;
+  const Rect place = {kInWindow - 25, kY - 50, kInWindow + 25, kY + 50};
+  const std::vector<float> ev = {0, -3, 1.5f, 0};
+  const auto fuse = [&](std::vector<int> walker, Burst* burst) {
+    for (int i = 0; i < 4; ++i) {
+      Scene().Render(
+          {.ev = ev[i], .object = walker[i] != 0, .objectX = double(walker[i]), .objectY = kY},
+          burst->frame(i).get());
+    }
+    EXPECT_EQ(burst->Run(SharedEngine(), 3), QHDR_OK);
+  };
+  Burst empty(kWidth, kHeight, QVL_PAF_NV12, ev), left(kWidth, kHeight, QVL_PAF_NV12, ev),
+      came(kWidth, kHeight, QVL_PAF_NV12, ev);
+  fuse({0, 0, 0, 0}, &empty);
+  fuse({kInWindow, kOnWall, kOnWall, kOnWall}, &left);
+  fuse({0, 0, 0, kInWindow}, &came);
+  EXPECT_GT(BestCorrelation(*left.out, *left.frame(0), place), 0.8);
+  EXPECT_LT(MeanDifference(*came.out, *empty.out, place), 8);
+}
+
 // A clipped disc whose texture only the low exposure shows, in frames that are shifted
 // against the reference.
 TEST(Mode3, BringsBackATextureFromTheShiftedLowExposure) {
