@@ -48,7 +48,7 @@ struct Sweep {
   }
 };
 
-// Calls window(channel, cell, values) where values(f) calls f for what the window covers.
+// Each result is reduce(forValues), where forValues(f) calls f for what its window covers.
 template <typename Reduce>
 void Pool(const float* in, int inW, int inH, int channels, float* out, int kW, int kH, int strideW,
           int strideH, int padW, int padH, Reduce reduce) {

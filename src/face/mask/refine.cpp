@@ -17,12 +17,11 @@ int BoxMean(void* mem, const Sample* src, int pitch, int w, int h, Sample* dst, 
     const Sample* row = copy.get() + int64_t{y} * w;
     return [=](int x) { return std::array<int, 1>{row[x]}; };
   };
-  return ForWindowSums<1, int32_t>(mem, w, h, r, RepeatEdge, terms,
-                                   [&](int y, int32_t* const(&sums)[1]) {
-                                     Sample* out = dst + int64_t{y} * pitch;
-                                     for (int x = 0; x < w; ++x)
-                                       out[x] = static_cast<Sample>(mean(sums[0][x], y));
-                                   });
+  const auto emit = [&](int y, int32_t* const(&sums)[1]) {
+    Sample* out = dst + int64_t{y} * pitch;
+    for (int x = 0; x < w; ++x) out[x] = static_cast<Sample>(mean(sums[0][x], y));
+  };
+  return ForWindowSums<1, int32_t>(mem, w, h, r, RepeatEdge, terms, emit);
 }
 
 int WindowArea(int r) { return (2 * r + 1) * (2 * r + 1); }
