@@ -75,7 +75,8 @@ void CutPortrait(Run& run) {
                  run.portraitCut->pitch[0], kPortrait);
 }
 
-void NarrowCovered(Run& run, int count) {
+void NarrowCovered(Run& run, int count, int ignored) {
+  const auto lost = [ignored](int offset) { return offset > ignored ? offset : 0; };
   const int width = run.images[0]->width, height = run.images[0]->height;
   const int cols = run.gridCols, rows = run.gridRows;
   Rect& area = run.covered;
@@ -84,12 +85,12 @@ void NarrowCovered(Run& run, int count) {
     const int32_t* x = run.blockOffX[i].get();
     const int32_t* y = run.blockOffY[i].get();
     for (int row = 0; row < rows; ++row) {
-      area.left = std::max(area.left, -x[row * cols]);
-      area.right = std::min(area.right, width - x[row * cols + cols - 1]);
+      area.left = std::max(area.left, lost(-x[row * cols]));
+      area.right = std::min(area.right, width - lost(x[row * cols + cols - 1]));
     }
     for (int col = 0; col < cols; ++col) {
-      area.top = std::max(area.top, -y[col]);
-      area.bottom = std::min(area.bottom, height - y[(rows - 1) * cols + col]);
+      area.top = std::max(area.top, lost(-y[col]));
+      area.bottom = std::min(area.bottom, height - lost(y[(rows - 1) * cols + col]));
     }
   }
 }
@@ -113,7 +114,9 @@ int GlobalAlignStage(Run& run) {
                             run.gridRows, kBlock);
   }
   // Local alignment replaces the offsets, but what the frames lack at the borders stays lost.
-  NarrowCovered(run, run.plan->fusedFrames);
+  // Nobody sees a line or two of that; enlarging the picture for them would soften it.
+  constexpr int kUnseen = 2;
+  NarrowCovered(run, run.plan->fusedFrames, kUnseen);
   return QHDR_OK;
 }
 

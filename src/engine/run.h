@@ -188,7 +188,8 @@ std::span<const Stage> StagesOf(int bitDepth);
 void CutPortrait(Run& run);
 
 // Cuts off `covered` what a warp by the offsets leaves empty in the first `count` frames.
-void NarrowCovered(Run& run, int count);
+// Borders of up to `ignored` pixels stay.
+void NarrowCovered(Run& run, int count, int ignored);
 
 // Enlarges a small mask to plane 0 of a full-size image.
 [[nodiscard]] int EnlargeMask(const Run& run, const Image& mask, Image* full);

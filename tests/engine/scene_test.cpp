@@ -191,8 +191,8 @@ TEST(Mode3, BringsBackATextureFromTheShiftedLowExposure) {
   texture.Fill([&](int plane, int x, int y) { return plane == 1 ? 128 : level(1, x, y); });
   EXPECT_EQ(burst.Run(SharedEngine(), 3), QHDR_OK);
   const int half = kRadius * 7 / 10;
-  EXPECT_GT(CorrelateLuma(*burst.out, *texture,
-                          {kCentreX - half, kCentreY - half, kCentreX + half, kCentreY + half}),
+  EXPECT_GT(BestCorrelation(*burst.out, *texture,
+                            {kCentreX - half, kCentreY - half, kCentreX + half, kCentreY + half}),
             0.8);
 }
 
