@@ -25,9 +25,9 @@ void ApplyLut(const Image& from, Image* to, const uint8_t lut[256]) {
                    to->pitch[0], lut);
 }
 
-// Other ghosts with two equal normal exposures: the low exposure and the second
-// normal one are brought to where the reference shows things, or take its pixels.
-int RepairLowByReference(Run& run, const Rect& rect) {
+// The low exposure and the second normal one are brought to where the reference shows
+// things (`warp`), and take its pixels where they still differ.
+int RepairOthersByReference(Run& run, const Rect& rect, bool warp) {
   Image* work = run.warpWork.get();
   ImageGuard mask, reference, equal, low, recoloured, darkened;
   QHDR_TRY(CropImage(run.mem, *run.workA, rect, &mask));
@@ -38,9 +38,11 @@ int RepairLowByReference(Run& run, const Rect& rect) {
   QHDR_TRY(CropImage(run.mem, *run.Frame(3), rect, &equal));
 
   RectMotion motion(run.mem, rect, work->width, work->height);
-  QHDR_TRY(motion.Measure(reference.get(), equal.get()));
-  QHDR_TRY(motion.Warp(run.Frame(1), work, low.get()));
-  QHDR_TRY(motion.Warp(run.Frame(3), work, equal.get()));
+  if (warp) {
+    QHDR_TRY(motion.Measure(reference.get(), equal.get()));
+    QHDR_TRY(motion.Warp(run.Frame(1), work, low.get()));
+    QHDR_TRY(motion.Warp(run.Frame(3), work, equal.get()));
+  }
 
   ChannelLuts colours;
   QHDR_TRY(MatchFrameColors(run.mem, run.Frame(0), run.Frame(1), &colours));
@@ -56,6 +58,11 @@ int RepairLowByReference(Run& run, const Rect& rect) {
                           equal.get(), mask.get(), brighten, motion.x(), motion.y(), kBlock));
   QHDR_TRY(Paste(low, rect, run.Frame(1)));
   return Paste(equal, rect, run.Frame(3));
+}
+
+// Other ghosts with two equal normal exposures.
+int RepairLowByReference(Run& run, const Rect& rect) {
+  return RepairOthersByReference(run, rect, true);
 }
 
 // Which frames show what moved in front of a light.
@@ -106,9 +113,12 @@ int RepairHighByEqualFrame(Run& run, const Rect& rect) {
   uint8_t brighten[256];
   MatchHistLut(run.hist[run.roles[1]], refHist, brighten);
   const BrightGhost ghost = ClassifyGhost(*mask, *low, *warped, *other, brighten);
-  if (ghost == BrightGhost::kReference) return RepairLowByReference(run, rect);
-  // The low exposure will follow the second one's motion, which must not be the ghost's.
-  if (ghost == BrightGhost::kSecond) return Paste(warped, rect, equal);
+  if (ghost != BrightGhost::kLow) {
+    // Clipped lights give no motion to warp the low exposure's texture by.
+    if (ghost == BrightGhost::kReference) QHDR_TRY(RepairOthersByReference(run, rect, false));
+    // The low exposure will follow the second one's motion, which must not be the ghost's.
+    return Paste(warped, rect, equal);
+  }
 
   // The blend has no effect as long as it starts from the frame that it mixes in.
   QHDR_TRY(CropImage(run.mem, *equal, rect, &blended));

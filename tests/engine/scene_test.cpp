@@ -146,7 +146,7 @@ INSTANTIATE_TEST_SUITE_P(, SceneFusion, testing::ValuesIn(kBursts),
 
 // Somebody is seen in front of the window by some frames only.
 TEST(Mode3, ShowsTheMomentOfTheReferenceInFrontOfLights) {
-  constexpr int kInWindow = 640, kOnWall = 300, kY = 380;
+  constexpr int kInWindow = 640, kOnWall = 300, kY = 330;
   const Rect place = {kInWindow - 25, kY - 50, kInWindow + 25, kY + 50};
   const std::vector<float> ev = {0, -3, 1.5f, 0};
   const auto fuse = [&](std::vector<int> walker, Burst* burst) {
@@ -158,12 +158,17 @@ TEST(Mode3, ShowsTheMomentOfTheReferenceInFrontOfLights) {
     EXPECT_EQ(burst->Run(SharedEngine(), 3), QHDR_OK);
   };
   Burst empty(kWidth, kHeight, QVL_PAF_NV12, ev), left(kWidth, kHeight, QVL_PAF_NV12, ev),
-      came(kWidth, kHeight, QVL_PAF_NV12, ev);
+      came(kWidth, kHeight, QVL_PAF_NV12, ev), walked(kWidth, kHeight, QVL_PAF_NV12, ev);
   fuse({0, 0, 0, 0}, &empty);
   fuse({kInWindow, kOnWall, kOnWall, kOnWall}, &left);
   fuse({0, 0, 0, kInWindow}, &came);
   EXPECT_GT(BestCorrelation(*left.out, *left.frame(0), place), 0.8);
   EXPECT_LT(MeanDifference(*came.out, *empty.out, place), 8);
+  // What the last frame alone hides stays in one piece.
+  fuse({560, 640, 720, 800}, &walked);
+  const Rect window = Scene().Window();
+  const Rect beside = {window.right - 60, window.bottom - 130, window.right - 5, window.bottom - 5};
+  EXPECT_GT(BestCorrelation(*walked.out, *empty.out, beside), 0.95);
 }
 
 // A clipped disc whose texture only the low exposure shows, in frames that are shifted
