@@ -9,6 +9,7 @@
 
 #include "net_builder.h"
 #include "nn/core/qeln.h"
+#include "nn/cpu/elements.h"
 
 // A tensor's contents, as the caller gives or gets them: dense, N, C, H, W.
 template <typename T>
@@ -22,6 +23,7 @@ template <typename T>
 constexpr uint32_t DtypeOf() {
   return std::is_same_v<T, float>     ? kelp_f32
          : std::is_same_v<T, uint8_t> ? kelp_u8
+         : std::is_same_v<T, f16>     ? kelp_f16
          : sizeof(T) == 2             ? kelp_u16
                                       : kelp_i32;
 }
@@ -64,6 +66,11 @@ class LayerRun {
     tensors_ = std::move(f);
     return *this;
   }
+  // Changes the loaded network.
+  LayerRun& Loaded(std::function<void(kelp_net*)> f) {
+    loaded_ = std::move(f);
+    return *this;
+  }
   LayerRun& Revision(uint32_t revision) {
     revision_ = revision;
     return *this;
@@ -99,6 +106,7 @@ class LayerRun {
     status_ = QelN_load_model_nw(&loaded, m.graph.data(), m.graph_bytes(), m.weights.data(),
                                  m.weights_bytes(), nullptr);
     if (status_) return {};
+    if (loaded_) loaded_(loaded);
     for (size_t i = 0; i < inputs_.size(); ++i) {
       QelN_set_input_data(loaded, static_cast<uint32_t>(i), inputs_[i].values.data());
     }
@@ -125,6 +133,7 @@ class LayerRun {
   std::vector<std::function<void(layer_words)>> setup_;
   std::vector<net_builder::constant> constants_;
   std::function<void(std::vector<kelp_tensor*>, kelp_tensor&)> tensors_;
+  std::function<void(kelp_net*)> loaded_;
   std::vector<int32_t> dims_;
 };
 

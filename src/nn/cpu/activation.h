@@ -1,6 +1,8 @@
 // Activations that operators apply to their own results.
 #pragma once
 
+#include <limits>
+
 #include "nn/cpu/elements.h"
 
 enum kelp_activation : uint32_t {
@@ -10,19 +12,22 @@ enum kelp_activation : uint32_t {
   activation_prelu = 3,  // a slope for each channel, or one for all
 };
 
-// Applies an activation to `count` elements. `slope` is the channel's, for PReLU.
+// Applies an activation to `count` elements; NaN stays NaN.
+//   slope    the channel's, for PReLU
+//   ceiling  the largest result of ReLU
 template <typename Element>
-void apply_activation(Element* data, int64_t count, uint32_t activation, float slope) {
+void apply_activation(Element* data, int64_t count, uint32_t activation, float slope,
+                      float ceiling = std::numeric_limits<float>::infinity()) {
   switch (activation) {
     case activation_relu:
-      for (int64_t i = 0; i < count; ++i) data[i] = data[i] > 0 ? data[i] : Element(0.0f);
-      break;
-    case activation_relu6:
+    case activation_relu6: {
+      const Element zero = 0.0f, top = activation == activation_relu6 ? 6.0f : ceiling;
       for (int64_t i = 0; i < count; ++i) {
-        const Element low = data[i] > 0 ? data[i] : Element(0.0f);
-        data[i] = low < 6 ? low : Element(6.0f);
+        const Element low = data[i] <= 0 ? zero : data[i];
+        data[i] = low > top ? top : low;
       }
       break;
+    }
     case activation_prelu:
       for (int64_t i = 0; i < count; ++i) {
         if (data[i] < 0) data[i] = data[i] * slope;
@@ -37,7 +42,8 @@ void apply_activation(Element* data, int64_t count, uint32_t activation, float s
 // layer's last constant. 2 for an unknown activation or missing slopes.
 template <typename Element>
 uint32_t activate_output(kelp_net* net, const kelp_layer& layer, const kelp_tensor& out,
-                         uint32_t activation) {
+                         uint32_t activation,
+                         float ceiling = std::numeric_limits<float>::infinity()) {
   if (activation == activation_none) return kelp_ok;
   if (activation > activation_prelu) return kelp_bad_argument;
   const tensor_view<Element> view(out);
@@ -55,7 +61,8 @@ uint32_t activate_output(kelp_net* net, const kelp_layer& layer, const kelp_tens
   };
   for (int n = 0; n < view.dims.n; ++n) {
     for (int c = 0; c < view.dims.c; ++c) {
-      apply_activation(view.plane(n, c), view.dims.h * view.strides.h, activation, slope(c));
+      apply_activation(view.plane(n, c), view.dims.h * view.strides.h, activation, slope(c),
+                       ceiling);
     }
   }
   return kelp_ok;

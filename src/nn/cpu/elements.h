@@ -54,16 +54,19 @@ inline const kelp_tensor* bound_output(kelp_net* net, const kelp_layer& layer, u
   return tensor && tensor->ptr ? tensor : nullptr;
 }
 
-// A constant's values when it has `count` elements of that size inside the weights,
-// else null.
+// A constant's data when `count` elements lie inside the weights, else null. Doesn't
+// look at the element type.
+template <typename Element>
+const Element* packed_values(const kelp_net* net, const kelp_tensor& tensor, int64_t count) {
+  const uint64_t end = uint64_t{tensor.data} + static_cast<uint64_t>(count) * sizeof(Element);
+  if (count < 0 || tensor.data < 8 || end > uint64_t{net->const_size} + 8) return nullptr;
+  return static_cast<const Element*>(const_data(net, tensor));
+}
+// The same, and null when its elements have another size.
 template <typename Element>
 const Element* constant_values(const kelp_net* net, const kelp_tensor& tensor, int64_t count) {
-  const uint64_t end = uint64_t{tensor.data} + static_cast<uint64_t>(count) * sizeof(Element);
-  if (count < 0 || element_bytes(tensor.dtype) != sizeof(Element) || tensor.data < 8 ||
-      end > uint64_t{net->const_size} + 8) {
-    return nullptr;
-  }
-  return static_cast<const Element*>(const_data(net, tensor));
+  if (element_bytes(tensor.dtype) != sizeof(Element)) return nullptr;
+  return packed_values<Element>(net, tensor, count);
 }
 // The same of constant i of a layer.
 template <typename Element>
@@ -91,7 +94,7 @@ uint32_t for_element_type(uint32_t dtype, Function&& run) {
 
 // Rounds a fixed-point product: halves go up. A shift of 0 changes nothing.
 inline int64_t round_shift(int64_t value, int shift) {
-  return shift == 0 ? value : (value + (int64_t{1} << (shift - 1))) >> shift;
+  return shift == 0 ? value : ((value >> (shift - 1)) + 1) >> 1;
 }
 inline uint8_t clamp_u8(int64_t value) {
   return static_cast<uint8_t>(std::clamp<int64_t>(value, 0, 255));

@@ -1,5 +1,15 @@
 #include "nn/cpu/half.h"
 
+#if defined(__aarch64__)
+#include <asm/hwcap.h>
+#include <sys/auxv.h>
+
+bool cpu_computes_halves() {
+  static const bool has = getauxval(AT_HWCAP) & HWCAP_ASIMDHP;
+  return has;
+}
+#endif
+
 uint16_t cpu_f32_to_f16(float value) {
   const uint32_t bits = std::bit_cast<uint32_t>(value);
   const uint32_t magnitude = bits & 0x7FFFFFFF;

@@ -7,6 +7,13 @@
 // Rounds to nearest, ties to even; NaN gives 0x7FFF.
 uint16_t cpu_f32_to_f16(float value);
 
+// Whether the processor has arithmetic of 16-bit floats.
+#if defined(__aarch64__)
+bool cpu_computes_halves();
+#else
+constexpr bool cpu_computes_halves() { return false; }
+#endif
+
 // Exact.
 inline float cpu_f16_to_f32(uint16_t bits) {
   const uint32_t sign = uint32_t{bits & 0x8000u} << 16;

@@ -34,9 +34,12 @@ void vec_store(Value* to, vec<Value> v) {
 
 template <typename Value>
 vec<Value> vec_all(Value value) {
-  vec<Value> r;
-  for (int i = 0; i < vec_lanes; ++i) r[i] = value;
-  return r;
+  // Listed, as compilers make one instruction of this only.
+#if defined(__AVX2__)
+  return vec<Value>{value, value, value, value, value, value, value, value};
+#else
+  return vec<Value>{value, value, value, value};
+#endif
 }
 
 // a * b + c with one rounding: the compiler makes one instruction of the loop.

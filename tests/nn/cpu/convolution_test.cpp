@@ -1,25 +1,76 @@
+#include <array>
 #include <cmath>
+#include <limits>
 #include <numeric>
 
-#include "nn/cpu/conv/conv.h"
+#include "nn/cpu/conv/half_orders.h"
+#include "nn/cpu/conv/layer.h"
+#include "nn/cpu/conv/transformed.h"
 #include "support/guarded_array.h"
 #include "support/layer_run.h"
 
 namespace {
 
 using Floats = std::vector<float>;
+using Halves = std::vector<f16>;
 using Bytes = std::vector<uint8_t>;
 
-struct Window {
-  int h, w, stride = 1, dilation = 1;
-};
-
 // Every window that layers commonly have, and some that they don't.
-constexpr Window kWindows[] = {
-    {1, 1},    {1, 1, 2},    {1, 3},       {1, 5},       {1, 7},       {2, 2},        {2, 2, 2},
-    {3, 1},    {3, 3},       {3, 3, 1, 2}, {3, 3, 1, 4}, {3, 3, 1, 8}, {3, 3, 1, 16}, {3, 3, 2},
-    {3, 3, 3}, {3, 3, 2, 2}, {4, 4, 2},    {4, 4, 4},    {5, 1},       {5, 5},        {5, 5, 2},
-    {5, 5, 3}, {7, 1},       {7, 6},       {7, 7},       {7, 7, 2},    {7, 7, 3},     {9, 9}};
+constexpr window_shape kWindows[] = {
+    {1, 1, 1, 1},  {1, 1, 2, 1}, {1, 3, 1, 1}, {1, 5, 1, 1}, {1, 7, 1, 1}, {2, 2, 1, 1},
+    {2, 2, 2, 1},  {3, 1, 1, 1}, {3, 3, 1, 1}, {3, 3, 1, 2}, {3, 3, 1, 4}, {3, 3, 1, 8},
+    {3, 3, 1, 16}, {3, 3, 2, 1}, {3, 3, 3, 1}, {3, 3, 2, 2}, {4, 4, 2, 1}, {4, 4, 4, 1},
+    {5, 1, 1, 1},  {5, 5, 1, 1}, {5, 5, 2, 1}, {5, 5, 3, 1}, {7, 1, 1, 1}, {7, 6, 1, 1},
+    {7, 7, 1, 1},  {7, 7, 2, 1}, {7, 7, 3, 1}, {9, 9, 1, 1}};
+
+// A layer in arrays that end at forbidden pages.
+template <typename Element>
+struct Layer {
+  static constexpr bool quantised = std::is_same_v<Element, uint8_t>;
+  static constexpr int unit = quantised ? 8 : std::is_same_v<Element, f16> ? 4 : 1;
+
+  Layer(const window_shape& w, int in_channels, int out_channels, int out_h, int out_w, int pad,
+        bool depthwise)
+      : inner(depthwise ? 1 : in_channels),
+        in_h(std::max((out_h - 1) * w.stride + (w.kernel_h - 1) * w.dilation + 1 - 2 * pad, 1)),
+        in_w(std::max((out_w - 1) * w.stride + (w.kernel_w - 1) * w.dilation + 1 - 2 * pad, 1)),
+        input(in_channels * in_h * round_up(in_w, unit)),
+        output(out_channels * out_h * round_up(out_w, unit)),
+        weights(out_channels * inner * w.kernel_h * w.kernel_w),
+        bias(out_channels) {
+    args.input = input.data();
+    args.in_channels = in_channels;
+    args.in_h = in_h;
+    args.in_w = in_w;
+    args.in_row = round_up(in_w, unit);
+    args.in_plane = in_h * args.in_row;
+    args.output = output.data();
+    args.out_channels = out_channels;
+    args.out_h = out_h;
+    args.out_w = out_w;
+    args.out_row = round_up(out_w, unit);
+    args.out_plane = out_h * args.out_row;
+    args.weights = weights.data();
+    args.bias = bias.data();
+    args.kernel_h = w.kernel_h;
+    args.kernel_w = w.kernel_w;
+    args.stride_h = args.stride_w = w.stride;
+    args.dilation_h = args.dilation_w = w.dilation;
+    args.pad_top = args.pad_left = pad;
+    args.depthwise = depthwise;
+    if constexpr (std::is_same_v<Element, f16>) args.halves = find_half_order(w, depthwise);
+  }
+
+  void Run() {
+    const GuardedArray<uint64_t> scratch(conv_scratch_bytes(args) / 8 + 1);
+    convolve(args, scratch.data());
+  }
+
+  const int inner, in_h, in_w;
+  const GuardedArray<Element> input, output, weights;
+  const GuardedArray<conv_bias<Element>> bias;
+  conv_args<Element> args = {};
+};
 
 // Small whole numbers: every order of summation gives the same.
 int SmallNumber(size_t i, int step, int range) { return static_cast<int>(i * step % range); }
@@ -39,67 +90,40 @@ void Fill(const GuardedArray<Element>& values, int step, int range, int low) {
 template <typename Element>
 class ConvolutionTest : public testing::Test {
  protected:
-  // Computes one case in arrays that end at forbidden pages, and compares each output.
-  static void Check(const Window& window, int out_w, int in_channels, int out_channels,
+  static void Check(const window_shape& window, int out_w, int in_channels, int out_channels,
                     bool depthwise) {
     constexpr bool quantised = std::is_same_v<Element, uint8_t>;
-    constexpr int unit = quantised ? 8 : std::is_same_v<Element, f16> ? 4 : 1;
-    const int pad = std::min(window.h, window.w) / 2, out_h = 3;
-    conv_args<Element> a = {};
-    a.kernel_h = window.h;
-    a.kernel_w = window.w;
-    a.stride_h = a.stride_w = window.stride;
-    a.dilation_h = a.dilation_w = window.dilation;
-    a.pad_top = a.pad_left = pad;
-    a.in_h =
-        std::max((out_h - 1) * window.stride + (window.h - 1) * window.dilation + 1 - 2 * pad, 1);
-    a.in_w =
-        std::max((out_w - 1) * window.stride + (window.w - 1) * window.dilation + 1 - 2 * pad, 1);
-    a.in_channels = in_channels;
-    a.out_channels = out_channels;
-    a.out_h = out_h;
-    a.out_w = out_w;
-    a.depthwise = depthwise;
-    a.in_row = round_up(a.in_w, unit);
-    a.out_row = round_up(a.out_w, unit);
-    a.in_plane = a.in_h * a.in_row;
-    a.out_plane = a.out_h * a.out_row;
-    const int inner = depthwise ? 1 : in_channels;
-    const GuardedArray<Element> input(in_channels * a.in_plane), output(out_channels * a.out_plane);
-    const GuardedArray<Element> weights(out_channels * inner * window.h * window.w);
-    const GuardedArray<conv_bias<Element>> bias(out_channels);
-    Fill(input, 7, 5, quantised ? 0 : -2);
-    Fill(weights, 5, 3, quantised ? 2 : -1);
-    for (int i = 0; i < out_channels; ++i) bias[i] = static_cast<float>(i - 1);
-    a.input = input.data();
-    a.output = output.data();
-    a.weights = weights.data();
-    a.bias = bias.data();
+    const int pad = std::min(window.kernel_h, window.kernel_w) / 2, out_h = 3;
+    Layer<Element> layer(window, in_channels, out_channels, out_h, out_w, pad, depthwise);
+    Fill(layer.input, 7, 5, quantised ? 0 : -2);
+    Fill(layer.weights, 5, 3, quantised ? 2 : -1);
+    for (int i = 0; i < out_channels; ++i) layer.bias[i] = static_cast<float>(i - 1);
     const int32_t one = 1, shift = 2, zero = 3;
-    a.quantised = {&one, &shift, &zero, false, 100};
-    const GuardedArray<uint64_t> scratch(conv_scratch_bytes(a) / 8 + 1);
-    convolve(a, scratch.data());
+    layer.args.quantised = {&one, &shift, &zero, false, 100};
+    layer.Run();
 
+    const conv_args<Element>& a = layer.args;
+    const int taps = window.kernel_h * window.kernel_w;
     for (int o = 0; o < out_channels; ++o) {
       for (int y = 0; y < out_h; ++y) {
         for (int x = 0; x < out_w; ++x) {
           int sum = o - 1;
-          for (int c = 0; c < inner; ++c) {
+          for (int c = 0; c < layer.inner; ++c) {
             const Element* plane = a.input + (depthwise ? o : c) * a.in_plane;
-            for (int t = 0; t < window.h * window.w; ++t) {
-              const int row = y * window.stride + t / window.w * window.dilation - pad;
-              const int column = x * window.stride + t % window.w * window.dilation - pad;
+            for (int t = 0; t < taps; ++t) {
+              const int row = y * window.stride + t / window.kernel_w * window.dilation - pad;
+              const int column = x * window.stride + t % window.kernel_w * window.dilation - pad;
               if (row < 0 || row >= a.in_h || column < 0 || column >= a.in_w) continue;
-              const int weight =
-                  static_cast<int>(a.weights[(o * inner + c) * window.h * window.w + t]) -
-                  (quantised ? zero : 0);
+              const int weight = static_cast<int>(a.weights[(o * layer.inner + c) * taps + t]) -
+                                 (quantised ? zero : 0);
               sum += static_cast<int>(plane[row * a.in_row + column]) * weight;
             }
           }
           const int expected = quantised ? std::clamp(((sum + 2) >> 2) + 100, 0, 255) : sum;
           ASSERT_EQ(static_cast<int>(a.output[o * a.out_plane + y * a.out_row + x]), expected)
-              << window.h << "x" << window.w << " stride " << window.stride << " dilation "
-              << window.dilation << " width " << out_w << " at " << o << " " << y << " " << x;
+              << window.kernel_h << "x" << window.kernel_w << " stride " << window.stride
+              << " dilation " << window.dilation << " width " << out_w << " at " << o << " " << y
+              << " " << x;
         }
       }
     }
@@ -110,8 +134,8 @@ using Elements = testing::Types<float, f16, uint8_t>;
 TYPED_TEST_SUITE(ConvolutionTest, Elements);
 
 TYPED_TEST(ConvolutionTest, GivesEveryWindowExactly) {
-  for (const Window& window : kWindows) {
-    for (const int width : {1, 4, 7, 8, 17}) {
+  for (const window_shape& window : kWindows) {
+    for (const int width : {1, 4, 7, 8, 13, 17, 33}) {
       this->Check(window, width, 3, width % 9 + 1, false);
       this->Check(window, width, 3, 3, true);
     }
@@ -144,6 +168,102 @@ TEST(HalfPrecision, EncodesToNearest) {
   }
 }
 
+// Pseudo-random halves between -2 and 2.
+void Scatter(const GuardedArray<f16>& values, uint32_t seed) {
+  for (size_t i = 0; i < values.size(); ++i) {
+    seed = seed * 1664525 + 1013904223;
+    values[i] = static_cast<float>(static_cast<int32_t>(seed)) * 0x1p-30f;
+  }
+}
+
+uint32_t Checksum(const conv_args<f16>& a) {
+  uint32_t sum = 2166136261;
+  for (int o = 0; o < a.out_channels; ++o) {
+    for (int y = 0; y < a.out_h; ++y) {
+      for (int x = 0; x < a.out_w; ++x) {
+        sum = (sum ^ a.output[o * a.out_plane + y * a.out_row + x].bits) * 16777619;
+      }
+    }
+  }
+  return sum;
+}
+
+// Halves that scatter show every change in the order of sums. The layers have rows in
+// pairs and alone, whole blocks of pixels and parts, groups of channels and single ones.
+TEST(HalfPrecision, KeepsTheOrderOfSums) {
+  struct Case {
+    window_shape window;
+    bool depthwise;
+    uint32_t checksum;
+  };
+  for (const auto& [window, depthwise, checksum] : std::initializer_list<Case>{
+           {{3, 3, 1, 1}, true, 0xDCCDABFF},
+           {{3, 3, 1, 2}, true, 0xF5B8AA6A},
+           {{3, 3, 3, 1}, true, 0x7B0C0BBF},
+           {{5, 5, 1, 1}, true, 0x9B7A084D},
+           {{5, 5, 2, 1}, true, 0xB315FAFB},
+           {{7, 7, 1, 1}, true, 0x217EB0F5},
+           {{7, 6, 1, 1}, true, 0x1FF21243},
+           {{3, 3, 1, 1}, false, 0xC7B1C9A1},
+           {{3, 3, 2, 1}, false, 0x18F772A4},
+           {{3, 3, 1, 2}, false, 0xACDB3822},
+           {{3, 3, 1, 4}, false, 0x4AE2A636},
+           {{3, 3, 1, 8}, false, 0x8E5D176F},
+           {{3, 3, 1, 16}, false, 0xCB43FC12},
+           {{4, 4, 4, 1}, false, 0x644BFF46},
+           {{5, 1, 1, 1}, false, 0x10D6C09A},
+           {{5, 5, 1, 1}, false, 0x84ABD2B8},
+           {{5, 5, 2, 1}, false, 0xC20E667E},
+           {{7, 7, 3, 1}, false, 0x3D9AC7AB},
+       }) {
+    Layer<f16> layer(window, depthwise ? 6 : 3, 6, 3, 13, 0, depthwise);
+    Scatter(layer.input, 1);
+    Scatter(layer.weights, 2);
+    Scatter(layer.bias, 3);
+    layer.Run();
+    EXPECT_EQ(Checksum(layer.args), checksum)
+        << window.kernel_h << "x" << window.kernel_w << " stride " << window.stride << " dilation "
+        << window.dilation << (depthwise ? " depthwise" : "");
+  }
+}
+
+TEST(HalfPrecision, KeepsTheOrderOfPackedSums) {
+  Layer<f16> layer({3, 3, 1, 1}, 3, 13, 5, 23, 0, false);
+  layer.args.halves = &packed_half_order;
+  const GuardedArray<f16> transformed(transformed_weight_count<f16>(3, 13));
+  Scatter(layer.input, 1);
+  Scatter(layer.weights, 2);
+  Scatter(layer.bias, 3);
+  Scatter(transformed, 4);
+  layer.Run();
+  EXPECT_EQ(Checksum(layer.args), 0xA5135E6A);
+  ASSERT_TRUE(convolve_transformed(layer.args, transformed.data()));
+  EXPECT_EQ(Checksum(layer.args), 0xC97E4A22);
+}
+
+// Near 2048 halves lie two apart: a single 1 is lost, several together count.
+TEST(HalfPrecision, LosesWhatSumsInTurnLose) {
+  const auto run = [](int outputs, bool fast) {
+    LayerRun<f16> layer(kind_convolution);
+    layer.Input({1, 1, 5, 14, 1}, Halves(5 * 14, 1.0f));
+    if (fast) layer.FastConvolution(4096);
+    layer.Words(13, {outputs, 3, 3, 1, 1, 1, 1, 0, 0, 0, 0, 1});
+    layer.Constant(Halves(outputs * 9, 1.0f), {outputs, 1, 3, 3, 1}, fast ? 36 : 1);
+    layer.Constant(Halves(outputs, 2048.0f), {outputs, 1, 1, 1, 1}, kelp_bias);
+    return layer();
+  };
+  const auto expect = [](const Halves& actual, int outputs, auto&& value) {
+    ASSERT_EQ(actual.size(), size_t(outputs) * 3 * 12);
+    for (int i = 0; i < outputs * 3 * 12; ++i) {
+      EXPECT_EQ(static_cast<float>(actual[i]), value(i / 12 % 3, i % 12)) << i;
+    }
+  };
+  expect(run(8, true), 8, [](int, int) { return 2048; });
+  expect(run(2, false), 2, [](int, int x) { return x < 8 ? 2052 : 2048; });
+  // One channel in one group counts as depthwise.
+  expect(run(1, false), 1, [](int y, int x) { return y < 2 && x >= 8 ? 2056 : 2048; });
+}
+
 TEST(Convolution, PadsBytesWithTheInputsZeroPoint) {
   Bytes weights(18, 1);
   std::fill_n(weights.begin(), 9, 5);
@@ -159,41 +279,132 @@ TEST(Convolution, PadsBytesWithTheInputsZeroPoint) {
   EXPECT_EQ(run(), (Bytes{129, 135, 129, 135, 144, 135, 129, 135, 129, 8, 2, 8, 2, 0, 2, 8, 2, 8}));
 }
 
+// Two items, two groups of one input and two output channels each.
+TEST(Convolution, QuantisesByChannelInEveryGroup) {
+  LayerRun<uint8_t> run(kind_convolution);
+  run.Input({2, 2, 1, 1, 1}, {10, 20, 30, 40});
+  run.Words(12, {2, 4, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 1}).Words(35, {1});
+  run.Constant(Bytes{3, 4, 5, 6}, {4, 1, 1, 1, 1}, kelp_weights);
+  const auto by_channel = [&](const std::vector<int32_t>& values) {
+    run.Constant(values, {4, 1, 1, 1, 1});
+  };
+  by_channel({1, 2, 3, 4});  // bias
+  by_channel({1, 2, 3, 4});  // multipliers
+  by_channel({0, 1, 1, 2});  // shifts
+  by_channel({2, 2, 4, 4});  // zero points of the weights
+  run.Loaded([](kelp_net* net) {
+    auto* layer = object_at<kelp_layer>(net, element(net, net->layers, 0));
+    auto* op = object_at<convolution_op>(net, layer->op);
+    op->multiplier_tensor = element(net, layer->consts, 2);
+    op->shift_tensor = element(net, layer->consts, 3);
+  });
+  // (10 * 1 + 1) * 1, (10 * 2 + 2) * 2 / 2, (20 * 1 + 3) * 3 / 2, (20 * 2 + 4) * 4 / 4
+  EXPECT_EQ(run(), (Bytes{11, 22, 35, 44, 31, 62, 65, 84}));
+}
+
+// A window of 1 x 4 isn't common: its layer says what lies around the input.
+TEST(Convolution, BordersBytesAsTheLayerSays) {
+  const std::pair<int, Bytes> cases[] = {{0, {9, 9, 1, 2, 3, 4, 9, 9}},
+                                         {1, {3, 2, 1, 2, 3, 4, 3, 2}},
+                                         {2, {2, 1, 1, 2, 3, 4, 4, 3}},
+                                         {3, {1, 1, 1, 2, 3, 4, 4, 4}}};
+  for (const auto& [type, padded] : cases) {
+    LayerRun<uint8_t> run(kind_convolution);
+    run.Input({1, 1, 1, 4, 1}, {1, 2, 3, 4});
+    run.Words(10, {9, type, 1, 1, 1, 4, 1, 1, 1, 1, 0, 2, 0, 2}).Words(29, {1});
+    run.Constant(Bytes{1, 10, 0, 0}, {1, 1, 1, 4, 1}, kelp_weights);
+    Bytes expected;
+    for (int x = 0; x < 5; ++x)
+      expected.push_back(static_cast<uint8_t>(padded[x] + 10 * padded[x + 1]));
+    EXPECT_EQ(run(), expected) << "border type " << type;
+  }
+}
+
+// What a bias flag of 2 means differs between the operators and their layers.
+TEST(Convolution, AddsTheBiasThatTheFlagMeans) {
+  const auto run = [](auto one, int kernel, int stride, bool fast) {
+    using T = decltype(one);
+    using Bias = conv_bias<T>;
+    LayerRun<T> layer(kind_convolution);
+    layer.Input({1, 1, kernel, kernel, 1}, std::vector<T>(kernel * kernel, one));
+    if (fast) layer.FastConvolution(4096);
+    layer.Words(13, {1, kernel, kernel, stride, stride, 1, 1, 0, 0, 0, 0, 2}).Words(29, {1});
+    layer.Constant(std::vector<T>(kernel * kernel, one), {1, 1, kernel, kernel, 1}, kelp_weights);
+    layer.Constant(std::vector<Bias>{Bias(100)}, {1, 1, 1, 1, 1}, kelp_bias);
+    const std::vector<T> result = layer();
+    return result.empty() ? -1 : static_cast<int>(result[0]);
+  };
+  EXPECT_EQ(run(1.0f, 3, 1, false), 9);
+  EXPECT_EQ(run(uint8_t{1}, 3, 1, false), 9);
+  EXPECT_EQ(run(uint8_t{1}, 4, 1, false), 116);  // not a common window
+  EXPECT_EQ(run(1.0f, 3, 1, true), 109);
+  EXPECT_EQ(run(1.0f, 3, 2, true), 9);
+  EXPECT_EQ(run(uint8_t{1}, 3, 2, true), 109);
+}
+
+TEST(Convolution, ActivatesWithoutHidingNan) {
+  const float infinity = std::numeric_limits<float>::infinity();
+  const auto run = [&](int activation, bool fast) {
+    LayerRun<float> layer(kind_convolution);
+    layer.Input({1, 2, 1, 4, 1}, {NAN, infinity, -2, 7, 0, 0, 0, 0});
+    if (fast) layer.FastConvolution(525312);
+    layer.Words(13, {1}).Words(34, {activation});
+    layer.Constant(Floats{1, 0}, {1, 2, 1, 1, 1}, fast ? 35 : 1);
+    return layer();
+  };
+  for (const bool fast : {false, true}) {
+    const Floats relu = run(1, fast), relu6 = run(2, fast);
+    ASSERT_EQ(relu.size() + relu6.size(), 8u);
+    EXPECT_TRUE(std::isnan(relu[0]) && std::isnan(relu6[0]));
+    // Dense layers of the fast operator give no infinity.
+    EXPECT_EQ(relu[1], fast ? std::numeric_limits<float>::max() : infinity);
+    EXPECT_EQ((Floats{relu[2], relu[3], relu6[1], relu6[2], relu6[3]}), (Floats{0, 7, 6, 0, 6}));
+  }
+}
+
 // Runs a 3 x 3 window over the fast operator.
 template <typename T, typename Weight = T>
 std::vector<T> RunFast(uint32_t order, const std::vector<Weight>& weights, const std::vector<T>& x,
-                       int in, int out, int h, int w, int stride, int scratch, uint32_t* status) {
+                       int in, int out, int h, int w, int stride) {
   LayerRun<T> run(kind_convolution);
-  run.Input({1, in, h, w, 1}, x).FastConvolution(scratch);
+  run.Input({1, in, h, w, 1}, x).FastConvolution(65536);
   run.Words(13, {out, 3, 3, stride, stride, 1, 1, 0, 0, 0, 0, 1}).Words(29, {1, 0});
   run.Constant(weights, {out, in, 3, 3, 1}, order);
-  run.Constant(std::vector<std::conditional_t<std::is_same_v<T, uint8_t>, int32_t, T>>(out),
-               {out, 1, 1, 1, 1}, kelp_bias);
+  run.Constant(std::vector<conv_bias<T>>(out), {out, 1, 1, 1, 1}, kelp_bias);
   const std::vector<T> result = run();
-  *status = run.status();
+  EXPECT_EQ(run.status(), kelp_ok) << "order " << order;
   return result;
 }
 
-TEST(FastConvolution, ReadsPackedWeights) {
-  // One weight isn't 0: that of output channel 5, input channel 1 and the centre.
-  const Floats x = [] {
-    Floats values(2 * 5 * 5);
-    std::iota(values.begin(), values.end(), 1.0f);
-    return values;
-  }();
-  for (const uint32_t order : {36u, 37u}) {
-    const int stride = order == 37 ? 2 : 1, size = stride == 2 ? 2 : 3;
-    Floats weights(6 * 2 * 9);
-    weights[103] = 1;
-    uint32_t status;
-    const Floats y = RunFast(order, weights, x, 2, 6, 5, 5, stride, 4096, &status);
-    ASSERT_EQ(y.size(), size_t(6 * size * size)) << status;
-    for (size_t i = 0; i < y.size(); ++i) {
-      const int place = static_cast<int>(i) - 5 * size * size;
-      const int row = place / size * stride + 1, column = place % size * stride + 1;
-      EXPECT_EQ(y[i], place < 0 ? 0 : x[25 + row * 5 + column]) << order << " " << i;
-    }
+// One weight isn't 0: that of output channel 5, input channel 1 and the centre.
+template <typename T, typename Weight = T>
+void ExpectShiftedPlane(uint32_t order, int outputs, size_t weight_count,
+                        std::initializer_list<std::pair<int, float>> centre) {
+  std::vector<T> x(2 * 5 * 5);
+  for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<float>(i + 1);
+  std::vector<Weight> weights(weight_count);
+  for (const auto& [place, value] : centre) weights[place] = static_cast<Weight>(value);
+  const int stride = order == 37 ? 2 : 1, size = stride == 2 ? 2 : 3;
+  const std::vector<T> y = RunFast(order, weights, x, 2, outputs, 5, 5, stride);
+  ASSERT_EQ(y.size(), size_t(outputs * size * size));
+  for (int i = 0; i < outputs * size * size; ++i) {
+    const int place = i % (size * size);
+    const int row = place / size * stride + 1, column = place % size * stride + 1;
+    EXPECT_EQ(static_cast<float>(y[i]),
+              i / (size * size) == 5 ? static_cast<float>(x[25 + row * 5 + column]) : 0)
+        << order << " " << i;
   }
+}
+
+TEST(FastConvolution, ReadsPackedWeights) {
+  ExpectShiftedPlane<float>(36, 6, 108, {{103, 1}});
+  ExpectShiftedPlane<float>(37, 6, 108, {{103, 1}});
+  ExpectShiftedPlane<f16>(36, 7, 144, {{125, 1}});
+  ExpectShiftedPlane<f16>(37, 6, 144, {{125, 1}});
+  // Transformed, the centre has four places.
+  ExpectShiftedPlane<float>(38, 6, 512, {{181, .25f}, {213, -.25f}, {309, -.25f}, {341, .25f}});
+  ExpectShiftedPlane<f16>(38, 6, 256, {{93, .25f}, {109, -.25f}, {157, -.25f}, {173, .25f}});
+  ExpectShiftedPlane<uint8_t, int16_t>(38, 6, 512, {{181, 1}, {213, -1}, {309, -1}, {341, 1}});
 }
 
 TEST(FastConvolution, TransformsExactly) {
@@ -216,23 +427,37 @@ TEST(FastConvolution, TransformsExactly) {
       }
     }
   }
-  uint32_t status;
-  const Bytes direct = RunFast(36, packed, x, in, out, h, w, 1, 65536, &status);
-  ASSERT_EQ(direct.size(), size_t(out * 5 * 7)) << status;
-  EXPECT_EQ(RunFast(38, transformed, x, in, out, h, w, 1, 65536, &status), direct);
+  const Bytes direct = RunFast(36, packed, x, in, out, h, w, 1);
+  ASSERT_EQ(direct.size(), size_t(out * 5 * 7));
+  EXPECT_EQ(RunFast(38, transformed, x, in, out, h, w, 1), direct);
 }
 
-TEST(FastConvolution, TakesOnlyWhatItsScratchHolds) {
-  const auto run = [](int scratch) {
-    LayerRun<float> depthwise(kind_convolution);
-    depthwise.Input({1, 1, 1, 30, 1}, Floats(30, 1)).FastConvolution(scratch);
-    depthwise.Words(13, {1, 3, 3, 1, 1, 1, 1, 1, 1, 1, 1, 0});
-    depthwise.Constant(Floats(9, 1), {1, 1, 3, 3, 1}, kelp_weights);
-    depthwise();
-    return depthwise.status();
+// Whoever builds networks relies on which layers the operator takes.
+TEST(FastConvolution, TakesOnlyWhatFits) {
+  const auto run = [](auto zero, int scratch, int kernel, int in, int out, int order,
+                      int activation = 0, uint32_t flags = kelp_accepts_options) {
+    using T = decltype(zero);
+    LayerRun<T> layer(kind_convolution);
+    layer.Input({1, in, 1, 30, 1}, std::vector<T>(in * 30)).FastConvolution(scratch);
+    layer.Words(13, {out, kernel, kernel, 1, 1, 1, 1, 1, 1, 1, 1, 0});
+    layer.Constant(std::vector<T>(1024), {out, in, kernel, kernel, 1}, order);
+    layer.Loaded([=](kelp_net* net) {
+      net->flags &= ~kelp_accepts_options | flags;
+      layer_words(net, element(net, net->layers, 0)).set(34, activation);
+    });
+    layer();
+    return layer.status();
   };
-  EXPECT_EQ(run(1920), kelp_ok);
-  EXPECT_EQ(run(1912), kelp_unsupported);
+  EXPECT_EQ(run(0.0f, 1920, 3, 1, 1, 1), kelp_ok);
+  EXPECT_EQ(run(0.0f, 1919, 3, 1, 1, 1), kelp_unsupported);
+  EXPECT_EQ(run(0.0f, 525312, 1, 2, 2, 35), kelp_ok);
+  EXPECT_EQ(run(0.0f, 525311, 1, 2, 2, 35), kelp_unsupported);
+  EXPECT_EQ(run(0.0f, 25600, 3, 5, 8, 38), kelp_ok);
+  EXPECT_EQ(run(0.0f, 25599, 3, 5, 8, 38), kelp_unsupported);
+  EXPECT_EQ(run(0.0f, 65536, 3, 5, 8, 1), kelp_unsupported);
+  EXPECT_EQ(run(0.0f, 1920, 3, 1, 1, 1, 0, 0), kelp_unsupported);
+  EXPECT_EQ(run(0.0f, 1920, 3, 1, 1, 1, 4), kelp_unsupported);
+  EXPECT_EQ(run(uint8_t{}, 1920, 3, 1, 1, 1, 4), kelp_ok);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "nn/cpu/conv/conv.h"
 
+#include "nn/cpu/conv/half_orders.h"
 #include "nn/cpu/conv/packed_weights.h"
 #include "nn/cpu/conv/windows.h"
 
@@ -11,6 +12,13 @@ using arithmetic_of = std::conditional_t<
     std::conditional_t<std::is_same_v<Element, f16>, half_arithmetic, integer_arithmetic>>;
 
 int round_up_to(int value, int unit) { return (value + unit - 1) / unit * unit; }
+
+// Every step-th element; the compiler makes vector code where it knows the step.
+template <int step = 0, typename Element, typename Value>
+void copy_every(int runtime_step, const Element* from, int count, Value* to) {
+  const int64_t distance = step ? step : runtime_step;
+  for (int x = 0; x < count; ++x) to[x] = static_cast<Value>(from[x * distance]);
+}
 
 // Finished rows of floats already lie where they belong.
 struct float_sink {
@@ -47,10 +55,9 @@ struct converting_sink {
   int first_channel = 0;
 };
 
-template <typename Element>
+template <typename Element, typename Arithmetic = arithmetic_of<Element>>
 class convolution {
  public:
-  using Arithmetic = arithmetic_of<Element>;
   using Value = typename Arithmetic::value;
   static constexpr bool quantised = std::is_same_v<Element, uint8_t>;
 
@@ -58,16 +65,18 @@ class convolution {
       : a(args),
         taps(a.kernel_h * a.kernel_w),
         phase((a.kernel_w - 1) * a.dilation_w / a.stride_w + 1 + round_up_to(a.out_w, wide_tile)),
-        row(phase * a.stride_w),
+        phases(std::min(a.stride_w, (a.kernel_w - 1) * a.dilation_w + 1)),
+        row(phase * phases),
         rows((a.out_h - 1) * a.stride_h + (a.kernel_h - 1) * a.dilation_h + 1),
         plane(int64_t{row} * rows) {}
 
   uint64_t scratch_bytes() const {
-    if (reads_in_place()) {
-      return (packed_count() + uint64_t(a.in_channels) * wide_tile) * sizeof(Value);
-    }
-    return (packed_count() + sum_count() + tap_room() + (a.depthwise ? 1 : a.in_channels) * plane) *
-           sizeof(Value);
+    const int64_t channels = a.depthwise ? 1 : a.in_channels;
+    if (plane > INT32_MAX) return UINT64_MAX;
+    const uint64_t count = packed_count() + (reads_in_place() ? channels * wide_tile
+                                                              : sum_count() + tap_room() +
+                                                                    channels * plane + vec_lanes);
+    return count > INT64_MAX / sizeof(Value) ? UINT64_MAX : count * sizeof(Value);
   }
 
   void run(void* scratch) {
@@ -125,6 +134,18 @@ class convolution {
         return value;
       }
     };
+    if constexpr (std::is_same_v<Element, f16>) {
+      if (a.halves) {
+        const int places = source.channels * taps;
+        for (int c = 0; c < count; ++c) {
+          for (int i = 0; i < places; ++i) packed[i] = weight(c, i);
+          sum_halves(*a.halves, source, grid,
+                     {first + c, a.out_channels, packed, bias(c),
+                      a.output + (first + c) * a.out_plane, a.out_row});
+        }
+        return;
+      }
+    }
     if constexpr (std::is_same_v<Element, float>) {
       sum_windows<Arithmetic>(source, grid, count, weight, bias,
                               float_sink{a.output + first * a.out_plane, a.out_plane, a.out_row},
@@ -140,14 +161,21 @@ class convolution {
   void run_in_place(Value* tail) {
     constexpr int no_offset[] = {0};
     const int pixels = a.out_h * a.out_w, whole = pixels / wide_tile * wide_tile;
-    sum({a.input, a.in_plane, a.in_channels, no_offset, 1}, {1, whole, 0}, 0, a.out_channels);
+    // So many at a time that they stay in the cache for all output channels.
+    const int part = std::max(65536 / a.in_channels / wide_tile, 1) * wide_tile;
+    Element* const output = a.output;
+    for (int p = 0; p < whole; p += part) {
+      a.output = output + p;
+      sum({a.input + p, a.in_plane, a.in_channels, no_offset, 1}, {1, std::min(part, whole - p), 0},
+          0, a.out_channels);
+    }
     if (whole == pixels) return;
     // The last tile reads a copy: the input may end right behind its last pixel.
     for (int c = 0; c < a.in_channels; ++c) {
       std::memcpy(tail + c * wide_tile, a.input + c * a.in_plane + whole,
                   (pixels - whole) * sizeof(Value));
     }
-    a.output += whole;
+    a.output = output + whole;
     sum({tail, wide_tile, a.in_channels, no_offset, 1}, {1, pixels - whole, 0}, 0, a.out_channels);
   }
 
@@ -164,36 +192,45 @@ class convolution {
   // stride phase side by side, so that neighbouring outputs always read neighbouring
   // inputs. Rows are long enough for whole tiles.
   void fill_phases(const Element* from, Value* to) const {
+    for (int p = 0; p < phases; ++p) fill_phase(from, p, to + p * phase);
+  }
+
+  void fill_phase(const Element* from, int first, Value* to) const {
+    const int step = a.stride_w;
+    const int before = std::clamp((a.pad_left - first + step - 1) / step, 0, phase);
+    const int column = before * step + first - a.pad_left;
+    const int inside = std::clamp((a.in_w - column + step - 1) / step, 0, phase - before);
+    const auto copy = step == 1   ? copy_every<1, Element, Value>
+                      : step == 2 ? copy_every<2, Element, Value>
+                                  : copy_every<0, Element, Value>;
     for (int y = 0; y < rows; ++y, to += row) {
-      const int line = border_place(a.outside, y - a.pad_top, a.in_h);
-      if (line < 0 || line >= a.in_h) {
-        std::fill_n(to, row, static_cast<Value>(a.constant));
+      const int place = border_place(a.outside, y - a.pad_top, a.in_h);
+      if (place < 0 || place >= a.in_h) {
+        std::fill_n(to, phase, static_cast<Value>(a.constant));
         continue;
       }
-      for (int p = 0; p < a.stride_w; ++p) fill_phase(from + line * a.in_row, p, to + p * phase);
+      const Element* line = from + place * a.in_row;
+      fill_border(line, first, 0, before, to);
+      copy(step, line + column, inside, to + before);
+      fill_border(line, first, before + inside, phase, to);
     }
   }
 
-  void fill_phase(const Element* line, int first, Value* to) const {
-    const auto outside = [&](int x) -> Value {
-      const int column = border_place(a.outside, x * a.stride_w + first - a.pad_left, a.in_w);
-      return static_cast<Value>(column < 0 || column >= a.in_w ? a.constant : line[column]);
-    };
-    int x = 0;
-    for (; x < phase && x * a.stride_w + first < a.pad_left; ++x) to[x] = outside(x);
-    int column = x * a.stride_w + first - a.pad_left;
-    const int end =
-        std::min(phase, x + std::max(0, (a.in_w - column + a.stride_w - 1) / a.stride_w));
-    if (a.stride_w == 1) {
-      for (; x < end; ++x) to[x] = static_cast<Value>(line[x - a.pad_left]);
-    } else {
-      for (; x < end; ++x, column += a.stride_w) to[x] = static_cast<Value>(line[column]);
+  void fill_border(const Element* line, int first, int from, int end, Value* to) const {
+    if (a.outside == border::constant) {
+      std::fill(to + from, to + end, static_cast<Value>(a.constant));
+      return;
     }
-    for (; x < phase; ++x) to[x] = outside(x);
+    for (int x = from; x < end; ++x) {
+      const int column = border_place(a.outside, x * a.stride_w + first - a.pad_left, a.in_w);
+      to[x] = static_cast<Value>(column < 0 || column >= a.in_w ? a.constant : line[column]);
+    }
   }
 
   conv_args<Element> a;
-  const int taps, phase, row, rows;
+  const int taps;
+  const int phase, phases, row;  // columns of a stride phase, how many, and all of them
+  const int rows;
   const int64_t plane;
   Value *packed = nullptr, *sums = nullptr;
   int* offsets = nullptr;
@@ -208,6 +245,9 @@ uint64_t conv_scratch_bytes(const conv_args<Element>& args) {
 
 template <typename Element>
 void convolve(const conv_args<Element>& args, void* scratch) {
+  if constexpr (std::is_same_v<Element, f16>) {
+    if (cpu_computes_halves()) return convolution<f16, native_half_arithmetic>(args).run(scratch);
+  }
   convolution<Element>(args).run(scratch);
 }
 

@@ -17,6 +17,16 @@ enum class weight_order : uint32_t {
   transformed_3x3 = 38,
 };
 
+// A window with the same stride and dilation for rows and columns.
+struct window_shape {
+  int kernel_h, kernel_w, stride, dilation;
+  bool operator==(const window_shape&) const = default;
+  template <size_t count>
+  bool is_in(const window_shape (&list)[count]) const {
+    return std::find(list, list + count, *this) != list + count;
+  }
+};
+
 // How sums of quantised data become bytes.
 struct requantisation {
   const int32_t* multipliers;
@@ -30,6 +40,8 @@ struct requantisation {
     return clamp_u8(round_shift(int64_t{sum} * multipliers[k], shifts[k]) + out_zero);
   }
 };
+
+struct half_order;
 
 template <typename Element>
 using conv_bias = std::conditional_t<std::is_same_v<Element, uint8_t>, int32_t, Element>;
@@ -53,13 +65,16 @@ struct conv_args {
   Element constant;  // for border::constant
   bool depthwise;
   requantisation quantised;  // 8-bit data
+  const half_order* halves;  // how 16-bit products are added up; null for in turn
 };
 
-// Bytes of scratch memory that a call needs.
+// Bytes of scratch memory that a call needs; more than there can be when the layer is
+// too large to compute.
 template <typename Element>
 uint64_t conv_scratch_bytes(const conv_args<Element>& args);
 
 // Sums start from the bias and run over input channels, window rows and columns, each
 // step a fused multiply-add in the element's precision; those of 8-bit data are exact.
+// The scratch memory needs alignment for floats only.
 template <typename Element>
 void convolve(const conv_args<Element>& args, void* scratch);

@@ -1,6 +1,7 @@
 // The convolution operator for the common windows, on weights that models store packed
 // for it.
 #include "nn/cpu/activation.h"
+#include "nn/cpu/conv/half_orders.h"
 #include "nn/cpu/conv/layer.h"
 #include "nn/cpu/conv/packed_weights.h"
 #include "nn/cpu/conv/transformed.h"
@@ -67,28 +68,43 @@ int64_t packed_count(const conv_args<Element>& a, int taps) {
   return last + 1;
 }
 
+// Any flag but 0 brings a bias where depthwise layers go row by row; elsewhere only 1.
+bool adds_bias(const convolution_layer& p, bool depthwise, bool quantised) {
+  return depthwise && (quantised || p.stride_h == 1) ? p.bias_term != 0 : p.bias_term == 1;
+}
+
+// The largest result of ReLU: dense sums of floats stay finite.
+template <typename Element>
+float relu_ceiling(bool depthwise) {
+  return std::is_same_v<Element, float> && !depthwise ? std::numeric_limits<float>::max()
+                                                      : std::numeric_limits<float>::infinity();
+}
+
 template <typename Element>
 uint32_t convolve_packed(const op_call& call, const convolution_layer& p, weight_order order) {
   constexpr bool quantised = std::is_same_v<Element, uint8_t>;
   conv_args<Element> a = make_conv_args<Element>(call, p);
   a.order = a.depthwise ? weight_order::plain : order;
+  if (std::is_same_v<Element, f16> && a.order == weight_order::packed_3x3) {
+    a.halves = &packed_half_order;
+  }
   const bool transformed = a.order == weight_order::transformed_3x3;
   const int taps = p.kernel_h * p.kernel_w;
+  const kelp_tensor& weights = *tensor_at(call.net, call.layer.consts, 0);
   const transformed_weight<Element>* stored = nullptr;
   if (transformed) {
-    stored = constant_values<transformed_weight<Element>>(
-        call.net, call.layer, 0, transformed_weight_count<Element>(a.in_channels, a.out_channels));
+    stored = packed_values<transformed_weight<Element>>(
+        call.net, weights, transformed_weight_count<Element>(a.in_channels, a.out_channels));
   } else {
     const int64_t count = a.depthwise ? int64_t{a.out_channels} * taps : packed_count(a, taps);
-    a.weights = constant_values<Element>(call.net, call.layer, 0, count);
+    a.weights = constant_values<Element>(call.net, weights, count);
   }
   if (!stored && !a.weights) return kelp_bad_argument;
-  // Dense layers add their bias only when the flag is exactly 1.
-  if (p.bias_term == 1 || (a.depthwise && p.bias_term != 0)) {
+  if (adds_bias(p, a.depthwise, quantised)) {
     a.bias = constant_values<conv_bias<Element>>(call.net, call.layer, 1, a.out_channels);
     if (!a.bias) return kelp_bad_argument;
   }
-  const int32_t zero = tensor_at(call.net, call.layer.consts, 0)->zero_point;
+  const int32_t zero = static_cast<uint8_t>(weights.zero_point);
   if constexpr (quantised) {
     if (p.shift > 63) return kelp_bad_argument;
     a.constant = static_cast<uint8_t>(call.s.w(10).v);
@@ -109,7 +125,9 @@ uint32_t convolve_packed(const op_call& call, const convolution_layer& p, weight
     }
   }
   if constexpr (!quantised) {
-    return activate_output<Element>(call.net, call.layer, call.out, p.activation);
+    if (call.s.w(34) < 0) return kelp_ok;  // means no activation
+    return activate_output<Element>(call.net, call.layer, call.out, p.activation,
+                                    relu_ceiling<Element>(a.depthwise));
   }
   return kelp_ok;
 }
@@ -120,7 +138,7 @@ uint32_t convolution_fast(const op_call& call) {
   const kelp_tensor* weights = tensor_at(call.net, call.layer.consts, 0);
   const bool quantised = call.in.dtype == kelp_u8;
   if (!weights || call.in.dtype != call.out.dtype || call.s.w(25) != 1 || p.border_type != 0 ||
-      (!quantised && (call.s.f(10) != 0.0f || p.activation > activation_prelu))) {
+      (!quantised && (call.s.f(10) != 0.0f || call.s.w(34) > int{activation_prelu}))) {
     return kelp_unsupported;
   }
   const fast_layer layer = {p,

@@ -42,6 +42,12 @@ struct convolution_layer {
     return pad_top < 0 || pad_left < 0 || pad_bottom < 0 || pad_right < 0;
   }
 
+  // Of another shape than any that is listed when rows and columns differ.
+  window_shape window() const {
+    const bool even = stride_h == stride_w && dilation_h == dilation_w;
+    return {kernel_h, kernel_w, even ? stride_h : 0, dilation_h};
+  }
+
   uint32_t border_type;
   int group;
   int kernel_h, kernel_w, stride_h, stride_w, dilation_h, dilation_w;
@@ -52,17 +58,40 @@ struct convolution_layer {
   bool per_channel;
 };
 
-// Whether the padded input has a window for every output.
-inline bool windows_fit(const convolution_layer& p, const kelp_dims& in, const kelp_dims& out) {
+// Whether the padded input has a window for every output. With a border that never ends
+// there only have to be windows.
+inline bool windows_fit(const convolution_layer& p, const kelp_dims& in, const kelp_dims& out,
+                        bool endless = false) {
+  constexpr int64_t max_reach = 1 << 26;  // keeps distances within a row in 32 bits
   const int pads = p.is_padded() ? 1 : 0;
-  const auto fits = [](int64_t extent, int64_t count, int kernel, int stride, int dilation) {
+  const auto fits = [&](int64_t extent, int64_t count, int kernel, int stride, int dilation) {
+    const int64_t reach = (count - 1) * stride + int64_t{kernel - 1} * dilation + 1;
     return kernel > 0 && stride > 0 && dilation > 0 && count > 0 &&
-           extent >= (count - 1) * stride + int64_t{kernel - 1} * dilation + 1;
+           std::max(extent, reach) <= max_reach && (endless || extent >= reach);
   };
-  return fits(in.h + pads * (int64_t{p.pad_top} + p.pad_bottom), out.h, p.kernel_h, p.stride_h,
+  return in.c > 0 && out.c > 0 &&
+         fits(in.h + pads * (int64_t{p.pad_top} + p.pad_bottom), out.h, p.kernel_h, p.stride_h,
               p.dilation_h) &&
          fits(in.w + pads * (int64_t{p.pad_left} + p.pad_right), out.w, p.kernel_w, p.stride_w,
               p.dilation_w);
+}
+
+// How many plain weights a layer has; -1 when no weights are that large.
+inline int64_t weight_count(const convolution_layer& p, const kelp_dims& in, const kelp_dims& out) {
+  int64_t count = out.c;
+  for (const int factor : {in.c / p.group, p.kernel_h, p.kernel_w}) {
+    count *= factor;
+    if (count > INT32_MAX) return -1;
+  }
+  return count;
+}
+
+// An item of a batch as a tensor of its own.
+inline kelp_tensor batch_item(const kelp_tensor& batch, int n) {
+  kelp_tensor item = batch;
+  item.ptr += static_cast<uint64_t>(n * tensor_strides(batch).n) * element_bytes(batch.dtype);
+  item.dims.n = 1;
+  return item;
 }
 
 // The layer's geometry and border, for its first item and group.

@@ -15,8 +15,8 @@ struct transform_arithmetic : float_arithmetic {
 };
 template <>
 struct transform_arithmetic<f16> : half_arithmetic {
-  static float add(float a, float b) { return cpu_fma_f16(a, 1, b); }
-  static float subtract(float a, float b) { return cpu_fma_f16(b, -1, a); }
+  static float add(float a, float b) { return round_to_f16(a + b); }
+  static float subtract(float a, float b) { return round_to_f16(a - b); }
 };
 template <>
 struct transform_arithmetic<uint8_t> : integer_arithmetic {
@@ -33,8 +33,7 @@ struct weight_places {
         outputs((outputs + 3) & ~3),
         eights((outputs + 3) / 8) {}
 
-  int64_t count() const { return int64_t{places} * inputs * outputs_stored(); }
-  int outputs_stored() const { return halves ? std::max(outputs, eights * 8) : outputs; }
+  int64_t count() const { return int64_t{places} * inputs * outputs; }
   int64_t operator()(int e, int channel, int input) const {
     if (!halves) {
       const int group = channel & ~3;
@@ -56,6 +55,7 @@ class transformed_convolution {
  public:
   using Arithmetic = transform_arithmetic<Element>;
   using Value = typename Arithmetic::value;
+  static constexpr bool halves = std::is_same_v<Element, f16>;
 
   transformed_convolution(const conv_args<Element>& args,
                           const transformed_weight<Element>* weights)
@@ -63,6 +63,7 @@ class transformed_convolution {
         weights(weights),
         order(sizeof(Element) == 2, a.in_channels, a.out_channels),
         columns((a.out_w + 1) / 2),
+        blocks((a.out_h + 1) / 2 * columns),
         // Enough blocks at a time to make gathering the weights worth it.
         lines(std::min((a.out_h + 1) / 2, 256 / columns + 1)),
         pitch((columns * lines + wide_tile - 1) / wide_tile * wide_tile) {}
@@ -99,19 +100,18 @@ class transformed_convolution {
     const Element* source = a.input + channel * a.in_plane;
     const auto add = &Arithmetic::add, subtract = &Arithmetic::subtract;
     for (int block = 0; block < columns; ++block) {
-      Value t[4][4];
+      Value d[4][4], t[4][4];
       for (int i = 0; i < 4; ++i) {
         const int y = 2 * line + i - a.pad_top;
-        Value d[4];
         for (int j = 0; j < 4; ++j) {
           const int x = 2 * block + j - a.pad_left;
           const bool inside = y >= 0 && y < a.in_h && x >= 0 && x < a.in_w;
-          d[j] = static_cast<Value>(inside ? source[y * a.in_row + x] : a.constant);
+          d[i][j] = static_cast<Value>(inside ? source[y * a.in_row + x] : a.constant);
         }
-        t[i][0] = subtract(d[0], d[2]);
-        t[i][1] = add(d[1], d[2]);
-        t[i][2] = subtract(d[2], d[1]);
-        t[i][3] = subtract(d[1], d[3]);
+        t[i][0] = subtract(d[i][0], d[i][2]);
+        t[i][1] = add(d[i][1], d[i][2]);
+        t[i][2] = subtract(d[i][2], d[i][1]);
+        t[i][3] = subtract(d[i][1], d[i][3]);
       }
       Value* to = inputs.get() + channel * pitch + first + block;
       const int64_t step = a.in_channels * pitch;
@@ -121,17 +121,32 @@ class transformed_convolution {
         to[(8 + j) * step] = subtract(t[2][j], t[1][j]);
         to[(12 + j) * step] = subtract(t[1][j], t[3][j]);
       }
+      if (!halves || line * columns + block < blocks / 8 * 8) continue;
+      // Halves of the last blocks, fewer than eight, round in another order.
+      constexpr int plus[] = {0, 1, 2, 1}, minus[] = {2, 2, 1, 3};
+      for (const int j : {0, 2, 3}) {
+        to[j * step] = subtract(d[0][plus[j]], add(d[0][minus[j]], t[2][j]));
+        to[(12 + j) * step] = add(subtract(t[1][j], d[3][plus[j]]), d[3][minus[j]]);
+      }
     }
   }
 
   // A convolution of 1 x 1 for every place of the blocks.
-  void multiply(int blocks) {
+  void multiply(int count) {
+    if constexpr (halves) {
+      if (cpu_computes_halves()) return multiply_by<native_half_arithmetic>(count);
+    }
+    multiply_by<Arithmetic>(count);
+  }
+
+  template <typename Products>
+  void multiply_by(int count) {
     constexpr int no_offset[] = {0};
     for (int e = 0; e < places; ++e) {
       const window_source<Value> source = {inputs.get() + e * a.in_channels * pitch, pitch,
                                            a.in_channels, no_offset, 1};
-      sum_windows<Arithmetic>(
-          source, {1, blocks, 0}, a.out_channels,
+      sum_windows<Products>(
+          source, {1, count, 0}, a.out_channels,
           [&](int channel, int i) { return static_cast<Value>(weights[order(e, channel, i)]); },
           [](int) { return Value{}; }, sum_planes{sums.get() + e * a.out_channels * pitch, pitch},
           packed.get());
@@ -140,7 +155,6 @@ class transformed_convolution {
 
   void transform_outputs(int channel, int line, int first) {
     const auto add = &Arithmetic::add, subtract = &Arithmetic::subtract;
-    const Value bias = a.bias ? static_cast<Value>(a.bias[channel]) : 0;
     const int64_t step = a.out_channels * pitch;
     for (int block = 0; block < columns; ++block) {
       const Value* m = sums.get() + channel * pitch + first + block;
@@ -152,27 +166,52 @@ class transformed_convolution {
       }
       for (int i = 0; i < 2 && 2 * line + i < a.out_h; ++i) {
         Element* to = a.output + channel * a.out_plane + (2 * line + i) * a.out_row + 2 * block;
-        const Value left = add(add(s[i][0], s[i][1]), s[i][2]);
-        const Value right = subtract(s[i][1], add(s[i][2], s[i][3]));
-        store(to, left, bias, channel);
-        if (2 * block + 1 < a.out_w) store(to + 1, right, bias, channel);
+        Value pair[2];
+        if constexpr (halves) {
+          sum_halves(s[i], channel, line, block, pair);
+        } else {
+          pair[0] = add(add(s[i][0], s[i][1]), s[i][2]);
+          pair[1] = subtract(s[i][1], add(s[i][2], s[i][3]));
+        }
+        for (int x = 0; x < std::min(2, a.out_w - 2 * block); ++x) store(to + x, pair[x], channel);
       }
     }
   }
 
-  void store(Element* to, Value sum, Value bias, int channel) {
+  // Where the bias joins in depends on the vectors that blocks and channels fill.
+  void sum_halves(const Value (&s)[4], int channel, int line, int block, Value* pair) const {
+    const auto add = &Arithmetic::add, subtract = &Arithmetic::subtract;
+    const Value bias = a.bias ? static_cast<Value>(a.bias[channel]) : 0;
+    const int place = line * columns + block, four = place / 4 * 4;
+    const bool fills_four = four + 4 <= blocks;
+    if (fills_four && channel < a.out_channels / 8 * 8 && 2 * line + 1 < a.out_h &&
+        four / columns == (four + 3) / columns) {
+      pair[0] = add(add(add(s[0], s[1]), s[2]), bias);
+      pair[1] = add(subtract(s[1], add(s[2], s[3])), bias);
+      return;
+    }
+    pair[0] =
+        fills_four ? add(add(add(s[0], bias), s[1]), s[2]) : add(add(add(s[1], bias), s[2]), s[0]);
+    pair[1] = subtract(add(s[1], bias), add(s[2], s[3]));
+  }
+
+  void store(Element* to, Value sum, int channel) const {
     if constexpr (std::is_same_v<Element, uint8_t>) {
-      const int32_t quarter = (static_cast<int32_t>(sum + 2)) >> 2;
+      const int64_t quarter = (int64_t{static_cast<int32_t>(sum)} + 2) >> 2;
+      const uint32_t bias = a.bias ? static_cast<uint32_t>(a.bias[channel]) : 0;
       *to = a.quantised(channel, static_cast<int32_t>(static_cast<uint32_t>(quarter) + bias));
+    } else if constexpr (halves) {
+      *to = sum;
     } else {
-      *to = Arithmetic::add(sum, bias);
+      *to = a.bias ? sum + a.bias[channel] : sum;
     }
   }
 
   const conv_args<Element>& a;
   const transformed_weight<Element>* weights;
   const weight_places order;
-  const int columns, lines;  // blocks side by side, and lines of them at a time
+  const int columns, blocks;  // side by side, and in all
+  const int lines;            // of blocks at a time
   const int64_t pitch;
   Scratch<Value> inputs, sums, packed;
 };

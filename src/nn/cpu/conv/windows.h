@@ -9,6 +9,10 @@
 #include "nn/cpu/half.h"
 #include "nn/cpu/vec.h"
 
+#if defined(__aarch64__)
+#include <arm_neon.h>
+#endif
+
 struct float_arithmetic {
   using value = float;
   static vec_f32 add_product(vec_f32 x, vec_f32 w, vec_f32 sum) { return vec_fma(x, w, sum); }
@@ -22,6 +26,23 @@ struct half_arithmetic {
     return sum;
   }
 };
+
+// The same numbers, for processors where cpu_computes_halves().
+#if defined(__aarch64__)
+struct native_half_arithmetic {
+  using value = float;
+  static vec_f32 add_product(vec_f32 x, vec_f32 w, vec_f32 sum) {
+    float16x4_t half = vcvt_f16_f32(sum);
+    // Assembly, as the rest of the library must run on processors without this.
+    asm(".arch_extension fp16\n\tfmla %0.4h, %1.4h, %2.4h"
+        : "+w"(half)
+        : "w"(vcvt_f16_f32(x)), "w"(vcvt_f16_f32(w)));
+    return vcvt_f32_f16(half);
+  }
+};
+#else
+using native_half_arithmetic = half_arithmetic;
+#endif
 
 // Signed numbers too: sums wrap.
 struct integer_arithmetic {
@@ -88,6 +109,12 @@ void sum_row(const window_source<typename Arithmetic::value>& in,
              typename Arithmetic::value* output, int64_t out_plane, int width) {
   auto at = in;
   int x = 0;
+  if constexpr (channels == 1) {  // there are registers for more pixels
+    for (; width - x >= 2 * wide_tile; x += 2 * wide_tile) {
+      at.input = in.input + x;
+      sum_tile<Arithmetic, 1, 4>(at, weights, bias, output + x, out_plane, 2 * wide_tile);
+    }
+  }
   for (; width - x > vec_lanes; x += wide_tile) {
     at.input = in.input + x;
     sum_tile<Arithmetic, channels, 2>(at, weights, bias, output + x, out_plane,
