@@ -5,8 +5,8 @@
 #include "engine/run.h"
 #include "image/crop.h"
 #include "image/histogram.h"
-#include "image/lookup_table.h"
 #include "image/upscale.h"
+#include "merge/gray_ops.h"
 #include "merge/match_colors.h"
 #include "merge/rect_motion.h"
 #include "merge/region_blend.h"
@@ -17,12 +17,6 @@ namespace {
 // Writes a crop back to its place.
 int Paste(const ImageGuard& crop, const Rect& rect, Image* frame) {
   return CopyImageRect(frame, &rect, crop.get(), nullptr);
-}
-
-// The luma of an image through a table, into plane 0 of an image of the same size.
-void ApplyLut(const Image& from, Image* to, const uint8_t lut[256]) {
-  AdjustImgByTable(from.plane[0], from.width, from.height, from.pitch[0], to->plane[0],
-                   to->pitch[0], lut);
 }
 
 // The low exposure and the second normal one are brought to where the reference shows
@@ -37,6 +31,13 @@ int RepairOthersByReference(Run& run, const Rect& rect, bool warp) {
   QHDR_TRY(CropImage(run.mem, *run.Frame(1), rect, &low));
   QHDR_TRY(CropImage(run.mem, *run.Frame(3), rect, &equal));
 
+  if (run.inputMode == 6 && !warp) {
+    // A clipped reference tells nothing. Lights that somebody hides are completed later.
+    constexpr int kClipped = 248;
+    MapPixels(
+        mask.get(), [](int ghost, int level) { return level < kClipped ? ghost : 0; }, mask.get(),
+        reference.get());
+  }
   RectMotion motion(run.mem, rect, work->width, work->height);
   if (warp) {
     QHDR_TRY(motion.Measure(reference.get(), equal.get()));
@@ -52,7 +53,7 @@ int RepairOthersByReference(Run& run, const Rect& rect, bool warp) {
   uint8_t darken[256], brighten[256];
   MatchHistLut(refHist, lowHist, darken);
   darken[255] = darken[254];  // clipped pixels tell nothing about the low exposure
-  ApplyLut(*reference, darkened.get(), darken);
+  ApplyLut(reference.get(), darkened.get(), darken);
   MatchHistLut(lowHist, refHist, brighten);
   QHDR_TRY(HighGhostBlend(run.mem, reference.get(), recoloured.get(), darkened.get(), low.get(),
                           equal.get(), mask.get(), brighten, motion.x(), motion.y(), kBlock));
@@ -145,7 +146,7 @@ int RepairHighByDarkerFrame(Run& run, const Rect& rect) {
 
   uint8_t lut[256];
   MatchHistLut(run.hist[run.roles[4]], run.hist[run.roles[0]], lut);
-  ApplyLut(*darker, matched.get(), lut);
+  ApplyLut(darker.get(), matched.get(), lut);
   RectMotion motion(run.mem, rect, reference->width, reference->height);
   QHDR_TRY(motion.Measure(matched.get(), warped.get()));
   QHDR_TRY(motion.Warp(reference, run.warpWork.get(), warped.get()));

@@ -171,6 +171,31 @@ TEST(Mode3, ShowsTheMomentOfTheReferenceInFrontOfLights) {
   EXPECT_GT(BestCorrelation(*walked.out, *empty.out, beside), 0.95);
 }
 
+// Only the low exposure shows the view through the window, and somebody before it.
+TEST(Fusion, CompletesTheLightThatTheLowExposureHides) {
+  constexpr int kBefore = 560, kThen = 770, kOnWall = 300, kY = 300;
+  const Rect place = {kThen - 55, kY - 140, kThen + 55, kY + 60};
+  const struct {
+    int mode;
+    std::vector<float> ev;
+  } cases[] = {{1, {0, -3, 1.5f}}, {2, {-3, 0, 1.5f}}, {3, {0, -3, 0, 0}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.mode);
+    Burst empty(kWidth, kHeight, QVL_PAF_NV12, c.ev), walked(kWidth, kHeight, QVL_PAF_NV12, c.ev);
+    for (int i = 0; i < empty.list.count; ++i) {
+      const bool low = c.ev[i] < 0, reference = i == (c.mode == 2);
+      SceneView view = {.ev = c.ev[i], .objectY = kY};
+      Scene().Render(view, empty.frame(i).get());
+      view.object = true;
+      view.objectX = low ? kThen : reference ? kBefore : kOnWall;
+      Scene().Render(view, walked.frame(i).get());
+    }
+    ASSERT_EQ(empty.Run(SharedEngine(), c.mode), QHDR_OK);
+    ASSERT_EQ(walked.Run(SharedEngine(), c.mode), QHDR_OK);
+    EXPECT_LT(MeanDifference(*walked.out, *empty.out, place), 15);
+  }
+}
+
 // A clipped disc whose texture only the low exposure shows, in frames that are shifted
 // against the reference.
 TEST(Mode3, BringsBackATextureFromTheShiftedLowExposure) {

@@ -5,6 +5,7 @@
 #include "merge/diff_mask.h"
 #include "merge/ghost_rects.h"
 #include "merge/ghost_regions.h"
+#include "merge/hidden_light.h"
 #include "merge/over_region.h"
 #include "merge/region_blend.h"
 #include "merge/warp_repair.h"
@@ -95,6 +96,12 @@ const struct {
      [](Images& i) {
        return RepairWarpByRefBGR(nullptr, i.dark.get(), i.frame.get(), i.mask.get(),
                                  i.offsets.data(), i.offsets.data(), 16);
+     }},
+    {"FillHiddenLights",
+     [](Images& i) {
+       i.frame.Fill([](int plane, int x, int) { return plane || x < 99 ? 128 : 255; });
+       i.dark.Fill([](int plane, int x, int) { return plane ? 128 : x < 160 ? 60 : 20; });
+       return FillHiddenLights(nullptr, i.frame.get(), i.dark.get());
      }},
     {"HighGhostBlend",
      [](Images& i) {

@@ -1,0 +1,162 @@
+#include "merge/hidden_light.h"
+
+#include <algorithm>
+
+#include "image/downscale.h"
+#include "merge/gray_ops.h"
+#include "platform/memory.h"
+
+namespace {
+
+constexpr int kScale = 4;  // lights are completed on smaller copies
+constexpr int kClipped = 248;
+constexpr int kFull = 256;
+
+// Luma, U, V and 1, all times how far they are known, 0 to kFull.
+using Cell = int32_t __attribute__((vector_size(16)));
+
+struct Grid {
+  Cell* cells;
+  int width, height;
+
+  Cell* Row(int y) const { return cells + int64_t{y} * width; }
+  Cell Nearest(int x, int y) const {
+    return Row(std::clamp(y, 0, height - 1))[std::clamp(x, 0, width - 1)];
+  }
+  // Between four cells; x and y count eighths of a cell from the first one's centre.
+  Cell Between(int x, int y) const {
+    const int left = x >> 3, top = y >> 3, fx = x & 7, fy = y & 7;
+    const Cell upper = Nearest(left, top) * (8 - fx) + Nearest(left + 1, top) * fx;
+    const Cell lower = Nearest(left, top + 1) * (8 - fx) + Nearest(left + 1, top + 1) * fx;
+    return (upper * (8 - fy) + lower * fy) >> 6;
+  }
+};
+
+// The level at which the low exposure shows what just makes the reference clip. Exposing
+// less scales all levels about alike.
+int FindClippingLevel(const Image& ref, const Image& low) {
+  int64_t sumRef = 0, sumLow = 0;
+  for (int y = 0; y < ref.height; ++y) {
+    const uint8_t* level = Row<uint8_t>(ref, 0, y);
+    const uint8_t* darkened = Row<uint8_t>(low, 0, y);
+    for (int x = 0; x < ref.width; ++x) {
+      const bool exposed = level[x] < kClipped - 8;
+      sumRef += exposed ? level[x] : 0;
+      sumLow += exposed ? darkened[x] : 0;
+    }
+  }
+  return static_cast<int>(kClipped * sumLow / std::max<int64_t>(sumRef, 1));
+}
+
+// Marks what hides a light, with some margin. Returns whether there is anything.
+bool FindHidden(const Image* ref, const Image* low, Image* hidden) {
+  const int darkest = FindClippingLevel(*ref, *low) * 7 / 8;  // to be sure
+  constexpr int kMargin = 3;
+  MapPixels(
+      hidden, [=](int light, int level) { return light >= kClipped && level < darkest ? 255 : 0; },
+      ref, low);
+  for (int i = 0; i < kMargin; ++i) MaxFilter(hidden);
+  for (int y = 0; y < hidden->height; ++y) {
+    const uint8_t* row = Row<uint8_t>(*hidden, 0, y);
+    if (std::any_of(row, row + hidden->width, [](uint8_t mask) { return mask != 0; })) return true;
+  }
+  return false;
+}
+
+// Takes over what the low exposure shows of lights. Returns whether there is anything.
+bool TakeLights(const Image& ref, const Image& low, const Image& hidden, const Grid& grid) {
+  bool any = false;
+  for (int y = 0; y < grid.height; ++y) {
+    const uint8_t* light = Row<uint8_t>(ref, 0, y);
+    const uint8_t* mask = Row<uint8_t>(hidden, 0, y);
+    const uint8_t* luma = Row<uint8_t>(low, 0, y);
+    const uint8_t* u = Row<uint8_t>(low, 1, y);
+    const uint8_t* v = Row<uint8_t>(low, 2, y);
+    for (int x = 0; x < grid.width; ++x) {
+      const bool known = light[x] >= kClipped && mask[x] == 0;
+      grid.Row(y)[x] = Cell{luma[x], u[x], v[x], 1} * (known ? kFull : 0);
+      any = any || known;
+    }
+  }
+  return any;
+}
+
+// Completes all cells by what is known around them: one cell at least. What is near
+// counts first, as each coarser grid only adds what the finer one lacks.
+int Complete(void* mem, const Grid& fine) {
+  const int width = (fine.width + 1) / 2, height = (fine.height + 1) / 2;
+  const Scratch<Cell> cells(mem, static_cast<size_t>(width) * height);
+  if (!cells) return QHDR_ERR_NO_MEMORY;
+  const Grid coarse = {cells.get(), width, height};
+  const bool coarsest = width * height == 1;
+  for (int y = 0; y < height; ++y) {
+    for (int x = 0; x < width; ++x) {
+      Cell sum = {};
+      for (int i = 0; i < 4; ++i) sum += fine.Nearest(2 * x + i % 2, 2 * y + i / 2);
+      if (sum[3] > kFull || coarsest) sum = sum * kFull / sum[3];
+      coarse.Row(y)[x] = sum;
+    }
+  }
+  if (!coarsest) QHDR_TRY(Complete(mem, coarse));
+  for (int y = 0; y < fine.height; ++y) {
+    for (int x = 0; x < fine.width; ++x) {
+      Cell& cell = fine.Row(y)[x];
+      const int missing = kFull - cell[3];
+      if (missing > 0) cell += coarse.Between(4 * x - 2, 4 * y - 2) * missing / kFull;
+    }
+  }
+  return QHDR_OK;
+}
+
+// Mixes the cells into the frame where the reference clips, as far as their last member
+// says.
+void Paint(const Grid& grid, const Image& ref, Image* frame) {
+  constexpr int kFade = 8;  // levels below kClipped
+  const auto mix = [](uint8_t* sample, int fill, int weight) {
+    *sample = static_cast<uint8_t>(*sample + (fill / kFull - *sample) * weight / kFull);
+  };
+  const int u = frame->format == QVL_PAF_NV21, v = 1 - u;
+  ForEachRow(*frame, kSlowPixels, [&](int y) {
+    const uint8_t* light = Row<uint8_t>(ref, 0, y);
+    uint8_t* luma = Row<uint8_t>(*frame, 0, y);
+    uint8_t* chroma = Row<uint8_t>(*frame, 1, y / 2);
+    for (int x = 0; x < frame->width; ++x) {
+      const int clipped = std::min(light[x] - kClipped + kFade, kFade);
+      if (clipped <= 0) continue;
+      const Cell fill = grid.Between(2 * x - 3, 2 * y - 3);
+      const int weight = fill[3] * clipped / kFade;
+      if (weight == 0) continue;
+      mix(luma + x, fill[0], weight);
+      if (x % 2 != 0 || y % 2 != 0) continue;
+      mix(chroma + x + u, fill[1], weight);
+      mix(chroma + x + v, fill[2], weight);
+    }
+  });
+}
+
+}  // namespace
+
+int FillHiddenLights(void* mem, const Image* ref, Image* low) {
+  const int width = DownscaledSize(ref->width, kScale);
+  const int height = DownscaledSize(ref->height, kScale);
+  ImageGuard smallRef(mem), smallLow(mem), hidden(mem);
+  QHDR_TRY(CreateImage(smallRef.out(), width, height, QVL_PAF_YUV444P, mem));
+  QHDR_TRY(CreateImage(smallLow.out(), width, height, QVL_PAF_YUV444P, mem));
+  QHDR_TRY(CreateImage(hidden.out(), width, height, QVL_PAF_GRAY, mem));
+  QHDR_TRY(DownscaleImage(ref, smallRef.get(), kScale, nullptr));
+  QHDR_TRY(DownscaleImage(low, smallLow.get(), kScale, nullptr));
+
+  if (!FindHidden(smallRef.get(), smallLow.get(), hidden.get())) return QHDR_OK;
+
+  const Scratch<Cell> cells(mem, static_cast<size_t>(width) * height);
+  if (!cells) return QHDR_ERR_NO_MEMORY;
+  const Grid grid = {cells.get(), width, height};
+  if (!TakeLights(*smallRef, *smallLow, *hidden, grid)) return QHDR_OK;
+  QHDR_TRY(Complete(mem, grid));
+  for (int y = 0; y < height; ++y) {
+    const uint8_t* mask = Row<uint8_t>(*hidden, 0, y);
+    for (int x = 0; x < width; ++x) grid.Row(y)[x][3] = mask[x] == 0 ? 0 : kFull;
+  }
+  Paint(grid, *ref, low);
+  return QHDR_OK;
+}

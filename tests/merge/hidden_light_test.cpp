@@ -1,0 +1,49 @@
+#include "merge/hidden_light.h"
+
+#include <cstdlib>
+
+#include "support/test_plane.h"
+
+namespace {
+
+constexpr int kWidth = 202, kHeight = 150;
+constexpr Rect kWindow = {40, 20, 180, 130}, kFigure = {90, 50, 130, 150};
+
+bool Inside(const Rect& rect, int x, int y) {
+  return x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom;
+}
+
+// A window in a dark wall. The low exposure sees its light, brighter to the right, and
+// somebody who hides a part of it.
+int Low(int plane, int x, int y, bool figure) {
+  const int size = plane ? 2 : 1;
+  const int column = plane ? x & ~1 : x, row = y * size;
+  if (figure && Inside(kFigure, column, row)) return plane ? 90 : 30;
+  if (!Inside(kWindow, column, row)) return plane ? 128 : 20;
+  return plane ? (x % 2 ? 140 : 110) : 120 + x / 4;
+}
+
+TEST(FillHiddenLights, TakesTheLightAroundWhereTheReferenceClips) {
+  for (const uint32_t format : {QVL_PAF_NV12, QVL_PAF_NV21}) {
+    TestImage ref(kWidth, kHeight, format), low(kWidth, kHeight, format);
+    ref.Fill([](int plane, int x, int y) {
+      return plane ? 128 : Inside(kWindow, x, y) ? 255 : 60;
+    });
+    low.Fill([](int plane, int x, int y) { return Low(plane, x, y, true); });
+    ASSERT_EQ(FillHiddenLights(nullptr, ref.get(), low.get()), QHDR_OK);
+    int worst = 0;
+    for (int plane = 0; plane < 2; ++plane) {
+      for (int y = 0; y < kHeight >> plane; ++y) {
+        for (int x = 0; x < kWidth; ++x) {
+          const bool light = Inside(kWindow, plane ? x & ~1 : x, y << plane);
+          const int error = low.bytes(plane).at(x, y) - Low(plane, x, y, !light);
+          ASSERT_TRUE(light || error == 0) << plane << ": " << x << ", " << y;
+          worst = std::max(worst, std::abs(error));
+        }
+      }
+    }
+    EXPECT_LE(worst, 6);
+  }
+}
+
+}  // namespace
