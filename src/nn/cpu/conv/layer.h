@@ -2,6 +2,7 @@
 #pragma once
 
 #include "nn/cpu/conv/conv.h"
+#include "nn/cpu/conv/layer_window.h"
 #include "nn/cpu/ops/call.h"
 
 struct convolution_op {
@@ -14,21 +15,10 @@ struct convolution_op {
 };
 static_assert(sizeof(convolution_op) == 40);
 
-struct convolution_layer {
+struct convolution_layer : layer_window {
   explicit convolution_layer(const shape_rule_context& s)
-      : border_type(static_cast<uint32_t>(s.w(11).v)),
-        group(s.w(12).v),
-        kernel_h(s.w(14).v),
-        kernel_w(s.w(15).v),
-        stride_h(s.w(16).v),
-        stride_w(s.w(17).v),
-        dilation_h(s.w(18).v),
-        dilation_w(s.w(19).v),
-        pad_top(s.w(20).v),
-        pad_left(s.w(21).v),
-        pad_bottom(s.w(22).v),
-        pad_right(s.w(23).v),
-        bias_term(s.w(24).v),
+      : layer_window(s),
+        border_type(static_cast<uint32_t>(s.w(11).v)),
         activation(static_cast<uint32_t>(s.w(34).v)),
         multiplier(s.w(29).v),
         shift(s.byte(123).v),
@@ -49,10 +39,6 @@ struct convolution_layer {
   }
 
   uint32_t border_type;
-  int group;
-  int kernel_h, kernel_w, stride_h, stride_w, dilation_h, dilation_w;
-  int pad_top, pad_left, pad_bottom, pad_right;
-  int bias_term;
   uint32_t activation;
   int32_t multiplier, shift;
   bool per_channel;

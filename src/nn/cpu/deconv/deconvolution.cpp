@@ -1,6 +1,7 @@
 // Transposed convolution: every input element spreads its window of weights over
 // the output.
 #include "nn/cpu/activation.h"
+#include "nn/cpu/conv/layer_window.h"
 #include "nn/cpu/conv/windows.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/call.h"
@@ -8,25 +9,16 @@
 
 namespace {
 
-struct deconvolution_layer {
+struct deconvolution_layer : layer_window {
   explicit deconvolution_layer(const shape_rule_context& s)
-      : group(s.w(12).v),
-        kernel_h(s.w(14).v),
-        kernel_w(s.w(15).v),
-        stride_h(s.w(16).v),
-        stride_w(s.w(17).v),
-        dilation_h(s.w(18).v),
-        dilation_w(s.w(19).v),
-        pad_top(std::max(s.w(20).v, 0)),
-        pad_left(std::max(s.w(21).v, 0)),
-        pad_bottom(std::max(s.w(22).v, 0)),
-        pad_right(std::max(s.w(23).v, 0)),
+      : layer_window(s),
         extra_h(s.byte(139).v + s.byte(141).v),
         extra_w(s.byte(140).v + s.byte(142).v),
-        has_bias(s.w(24) != 0),
         multiplier(s.w(28).v),
         shift(s.byte(119).v),
-        activation(s.load<uint32_t>(135)) {}
+        activation(s.load<uint32_t>(135)) {
+    for (int* pad : {&pad_top, &pad_left, &pad_bottom, &pad_right}) *pad = std::max(*pad, 0);
+  }
 
   int taps() const { return kernel_h * kernel_w; }
   // The pixels of a row that go through the taps of a common window together, where
@@ -38,9 +30,7 @@ struct deconvolution_layer {
     return (k == 2 && s == 2) || (k == 3 && s <= 2) || (k == 4 && s <= 4 && s != 3) ? 8 : 0;
   }
 
-  int group, kernel_h, kernel_w, stride_h, stride_w, dilation_h, dilation_w;
-  int pad_top, pad_left, pad_bottom, pad_right, extra_h, extra_w;
-  bool has_bias;
+  int extra_h, extra_w;  // rows and columns added to the output
   int32_t multiplier, shift;
   uint32_t activation;
 };
@@ -162,10 +152,10 @@ class deconvolution {
                                           weight_plane_ * group_in_ * out_.dims.c);
       if (weights_) weight_zero_ = zero_point_of(*tensor_at(call_.net, consts, 0));
     }
-    if (p_.has_bias) {
+    if (p_.bias_term) {
       bias_ = constant_values<Bias>(call_.net, call_.layer, consts.count == 1 ? 0 : 1, out_.dims.c);
     }
-    return weights_ && (bias_ || !p_.has_bias);
+    return weights_ && (bias_ || !p_.bias_term);
   }
 
   void load(int n) {

@@ -1,9 +1,9 @@
 // Resamples every plane to the output's size.
 #include <cmath>
 
-#include "nn/core/shape.h"
-#include "nn/cpu/elements.h"
 #include "nn/cpu/operators.h"
+#include "nn/cpu/ops/call.h"
+#include "platform/memory.h"
 
 namespace {
 
@@ -59,37 +59,26 @@ void resize(const tensor_view<Element>& in, const tensor_view<Element>& out,
   }
 }
 
-uint32_t run(kelp_net* net, kelp_ref, kelp_ref ref) {
-  const auto& layer = *object_at<kelp_layer>(net, ref);
-  const shape_rule_context s(net, ref);
-  const kelp_tensor* in = bound_input(net, layer, 0);
-  const kelp_tensor* out = bound_output(net, layer);
-  if (!in || !out) return kelp_not_ready;
-  if (in->dtype != out->dtype) return kelp_unsupported;
-  if (in->dims.n != out->dims.n || in->dims.c != out->dims.c) return kelp_bad_argument;
-  const bool floats = in->dtype == kelp_f32 || in->dtype == kelp_f16;
-  if (floats && (out->dims.w < 2 || out->dims.h < 2)) return kelp_bad_argument;
-
-  const int width = out->dims.w, height = out->dims.h;
-  const auto bytes = (uint64_t{1} * width + height) * sizeof(neighbours);
-  auto* tables = static_cast<neighbours*>(kelp_aligned_alloc(bytes));
-  if (!tables) return kelp_no_memory;
-  const bool align_corners = s.w(8) != 0, half_pixel = s.w(9) != 0;
-  for (int x = 0; x < width; ++x) {
-    tables[x] = locate(x, in->dims.w, width, align_corners, half_pixel);
+uint32_t resize_bilinear(const op_call& call) {
+  const kelp_dims &from = call.in.dims, &to = call.out.dims;
+  if (call.in.dtype != call.out.dtype) return kelp_unsupported;
+  const bool floats = call.in.dtype == kelp_f32 || call.in.dtype == kelp_f16;
+  if (from.n != to.n || from.c != to.c || (floats && (to.w < 2 || to.h < 2))) {
+    return kelp_bad_argument;
   }
-  for (int y = 0; y < height; ++y) {
-    tables[width + y] = locate(y, in->dims.h, height, align_corners, half_pixel);
-  }
-  const uint32_t status = for_element_type(in->dtype, [&](auto element) -> uint32_t {
+  const Scratch<neighbours> columns(nullptr, to.w), rows(nullptr, to.h);
+  if (!columns || !rows) return kelp_no_memory;
+  const bool align_corners = call.s.w(8) != 0, half_pixel = call.s.w(9) != 0;
+  for (int x = 0; x < to.w; ++x) columns[x] = locate(x, from.w, to.w, align_corners, half_pixel);
+  for (int y = 0; y < to.h; ++y) rows[y] = locate(y, from.h, to.h, align_corners, half_pixel);
+  return for_element_type(call.in.dtype, [&](auto element) -> uint32_t {
     using Element = decltype(element);
-    resize(tensor_view<Element>(*in), tensor_view<Element>(*out), tables, tables + width);
+    resize(tensor_view<Element>(call.in), tensor_view<Element>(call.out), columns.get(),
+           rows.get());
     return kelp_ok;
   });
-  kelp_aligned_free(tables);
-  return status;
 }
 
 }  // namespace
 
-const kelp_op_type cpu_resizeBilinear = {.object_size = 40, .run = run};
+const kelp_op_type cpu_resizeBilinear = {.object_size = 40, .run = run_op<resize_bilinear>};

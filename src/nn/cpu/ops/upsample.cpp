@@ -1,9 +1,8 @@
 // Enlarges every plane by a whole factor, repeating its elements.
 #include <cstring>
 
-#include "nn/core/shape.h"
-#include "nn/cpu/elements.h"
 #include "nn/cpu/operators.h"
+#include "nn/cpu/ops/call.h"
 
 namespace {
 
@@ -29,25 +28,21 @@ void upsample(const tensor_view<Element>& in, const tensor_view<Element>& out, i
   }
 }
 
-uint32_t run(kelp_net* net, kelp_ref, kelp_ref ref) {
-  const auto& layer = *object_at<kelp_layer>(net, ref);
-  const shape_rule_context s(net, ref);
-  const kelp_tensor* in = bound_input(net, layer, 0);
-  const kelp_tensor* out = bound_output(net, layer);
-  if (!in || !out) return kelp_not_ready;
-  const int factor = s.w(9).v;
-  if (in->dtype != out->dtype) return kelp_unsupported;
-  if (factor < 1 || in->dims.n != out->dims.n || in->dims.c != out->dims.c ||
-      int64_t{in->dims.h} * factor != out->dims.h || int64_t{in->dims.w} * factor != out->dims.w) {
+uint32_t enlarge(const op_call& call) {
+  const kelp_dims &in = call.in.dims, &out = call.out.dims;
+  const int factor = call.s.w(9).v;
+  if (call.in.dtype != call.out.dtype) return kelp_unsupported;
+  if (factor < 1 || in.n != out.n || in.c != out.c || int64_t{in.h} * factor != out.h ||
+      int64_t{in.w} * factor != out.w) {
     return kelp_bad_argument;
   }
-  return for_element_type(in->dtype, [&](auto element) -> uint32_t {
+  return for_element_type(call.in.dtype, [&](auto element) -> uint32_t {
     using Element = decltype(element);
-    upsample(tensor_view<Element>(*in), tensor_view<Element>(*out), factor, s.f(8));
+    upsample(tensor_view<Element>(call.in), tensor_view<Element>(call.out), factor, call.s.f(8));
     return kelp_ok;
   });
 }
 
 }  // namespace
 
-const kelp_op_type cpu_upsample = {.object_size = 4, .run = run};
+const kelp_op_type cpu_upsample = {.object_size = 4, .run = run_op<enlarge>};
