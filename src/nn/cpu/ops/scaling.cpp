@@ -8,14 +8,14 @@ namespace {
 template <typename Element>
 uint32_t scale_floats(const op_call& call) {
   const tensor_view<Element> in(call.in), out(call.out);
-  const auto [items, channels, height, width, depth] = in.dims;
+  const int channels = in.dims.c, width = in.dims.w;
   const kelp_tensor* scale = tensor_at(call.net, call.layer.consts, 0);
   if (!scale || (scale->layout != kelp_bias && scale->layout != kelp_planar)) {
     return kelp_bad_argument;
   }
   const bool by_element = scale->layout == kelp_planar;
-  const int64_t plane = int64_t{height} * width;
-  const int64_t count = by_element ? items * channels * plane : channels;
+  const int64_t plane = int64_t{in.dims.h} * width;
+  const int64_t count = by_element ? in.dims.n * channels * plane : channels;
   const auto* scales = constant_values<Element>(call.net, call.layer, 0, count);
   const auto* offsets = constant_values<Element>(call.net, call.layer, 1, count);
   if (!scales || !offsets) return kelp_bad_argument;
