@@ -171,7 +171,7 @@ class ScoreMap {
       const int b = xy[x] + xy[x + 1] + xy[x + 2];
       const int c = yy[x] + yy[x + 1] + yy[x + 2];
       const int score = TwiceSmallerEigenvalue(a, b, c) >> 1;
-      out[x] = (a >= kLowest) & (c >= kLowest) & (score >= kLowest) ? score : 0;
+      out[x] = ((a >= kLowest) & (c >= kLowest) & (score >= kLowest)) ? score : 0;
     }
   }
 

@@ -107,7 +107,8 @@ TEST(BuildFaceAndPortraitMasks, RefusesOtherSourcesAndCopies) {
 
 // A face of 40 x 40 small pixels, all portrait, of which `differing` rows moved.
 TEST(RefineDiffMapByFaces, MasksFacesThatMoved) {
-  for (const auto& [differing, masked] : {std::pair{10, false}, {11, true}}) {
+  for (const int differing : {10, 11}) {
+    const bool masked = differing > 10;
     TestImage small(160, 120, QVL_PAF_YUV444P), portrait(160, 120, QVL_PAF_GRAY),
         diff(160, 120, QVL_PAF_GRAY), soft(160, 120, QVL_PAF_GRAY), binary(160, 120, QVL_PAF_GRAY);
     portrait.Fill([](int, int x, int) { return x < 80 ? 255 : 0; });

@@ -246,7 +246,7 @@ void (*Find(const char* name))() {
 using AnyFunction = void();
 #define EXPORT_FUNCTION(name, ...)                                          \
   extern "C" {                                                              \
-  static AnyFunction* Find_##name() { return Find<tag_##name>(#name); }     \
+  AnyFunction* Find_##name() { return Find<tag_##name>(#name); }            \
   __attribute__((visibility("default"), ifunc("Find_" #name))) void name(); \
   }
 QHDR_OPENCL_FUNCTIONS(EXPORT_FUNCTION)

@@ -45,7 +45,8 @@ struct WarpCase {
 class WarpByMotionFieldTest : public ::testing::TestWithParam<WarpCase> {};
 
 TEST_P(WarpByMotionFieldTest, CopiesWhatStands) {
-  const auto [format, blockSize] = GetParam();
+  const uint32_t format = GetParam().format;
+  const int blockSize = GetParam().blockSize;
   for (int odd : {0, 1}) {
     TestImage src(kWidth + odd, kHeight + odd, format), dst(kWidth + odd, kHeight + odd, format);
     src.FillNoise(1, SampleLimit(format));
@@ -60,7 +61,8 @@ TEST_P(WarpByMotionFieldTest, CopiesWhatStands) {
 // Each pixel is the mean of what the four centres around it say, weighted by their
 // distance. Nothing reaches the borders here.
 TEST_P(WarpByMotionFieldTest, BlendsBetweenCentres) {
-  const auto [format, blockSize] = GetParam();
+  const uint32_t format = GetParam().format;
+  const int blockSize = GetParam().blockSize;
   TestImage src(kWidth, kHeight, format), dst(kWidth, kHeight, format);
   src.FillNoise(2, SampleLimit(format));
   Offsets offsets(kWidth, kHeight, blockSize);

@@ -24,7 +24,8 @@ struct Window {
 // integers are exact in all element types.
 template <typename T>
 void Check(const Window& window, int width, bool halves, bool comes_in) {
-  const auto [size, stride, dilation, pad, extra] = window;
+  const int size = window.size, stride = window.stride, dilation = window.dilation;
+  const int pad = window.pad, extra = window.extra;
   const int in = 4, out = 6, height = 2, taps = size * size;
   const auto extent = [&](int from) {
     return (from - 1) * stride + (size - 1) * dilation + 1 - 2 * pad + extra;
