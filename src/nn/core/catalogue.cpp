@@ -209,6 +209,7 @@ constexpr auto make_types(std::index_sequence<row...>) {
                        kelp_input_layer_infer_shape};
   ((types[rows[row].kind] = {rows[row].object_size, rows[row].kind, construct<row>, infer<row>}),
    ...);
+  for (const int kind : {4, 8, 10, 14, 16, 24, 25, 30, 34, 109}) types[kind].maps_elements = true;
   return types;
 }
 

@@ -17,6 +17,8 @@ struct kelp_layer_type {
   uint32_t kind;
   void (*ctor)(kelp_net* net, void* object);
   uint32_t (*infer_shape)(kelp_net* net, kelp_ref layer);
+  // For whoever builds networks: the output's elements are the input's, one for one.
+  bool maps_elements = false;
 };
 
 struct kelp_op_type {

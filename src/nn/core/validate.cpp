@@ -28,10 +28,11 @@ class validator {
  public:
   explicit validator(kelp_net* net)
       : net_(net),
-        owners_(static_cast<kelp_ref*>(std::calloc(net->stored_size / 8 + 1, sizeof(kelp_ref)))) {}
+        owners_(static_cast<kelp_ref*>(std::calloc(net->stored_size / 8 + 1, sizeof(kelp_ref)))),
+        made_(static_cast<bool*>(std::calloc(net->stored_size / 8 + 1, sizeof(bool)))) {}
 
   uint32_t run() {
-    if (!owners_) return kelp_no_memory;
+    if (!owners_ || !made_) return kelp_no_memory;
     const uint32_t header = net_->partial_level ? kelp_partial_header_bytes : sizeof(kelp_net);
     if (take(0, header) != claim::fresh) return kelp_bad_argument;
     return env() && pools() && tensors() && shared() && layers() && producers() && params()
@@ -41,7 +42,7 @@ class validator {
 
  private:
   struct free_memory {
-    void operator()(kelp_ref* block) const { std::free(block); }
+    void operator()(void* block) const { std::free(block); }
   };
 
   // Gives a span to the object at ref. A span that the same object holds already
@@ -101,6 +102,7 @@ class validator {
       const kelp_ref ref = element(net_, net_->tensors, i);
       if (!is_new(ref, sizeof(kelp_tensor))) return false;
       const auto* tensor = object_at<kelp_tensor>(net_, ref);
+      if (tensor->ptr) return false;  // set only while a network is loaded
       if (net_->device_key != kelp_device_cpu) continue;
       if (!are_alignments(tensor->align, tensor->pack)) return false;
       if (tensor->data && net_->env && !kelp_cpu_plan_holds(net_, tensor->data, 1)) return false;
@@ -113,12 +115,15 @@ class validator {
     return !scratch || take(scratch, sizeof(kelp_tensor)) == claim::repeated;
   }
 
-  // Activations are records that the tensor list named before.
-  bool activations(const kelp_ref_list& refs) {
+  // Activations are records that the tensor list named before. Each has one layer that
+  // makes it, and those that read it follow.
+  bool activations(const kelp_ref_list& refs, bool makes) {
     if (!list(refs)) return false;
     for (uint32_t i = 0; i < refs.count; ++i) {
       const kelp_ref ref = element(net_, refs, i);
       if (!ref || take(ref, sizeof(kelp_tensor)) != claim::repeated) return false;
+      if (made_[ref / 8] == makes) return false;
+      made_[ref / 8] = true;
     }
     return true;
   }
@@ -130,6 +135,9 @@ class validator {
       if (!is_new(ref, sizeof(kelp_tensor))) return false;
       const auto* tensor = object_at<kelp_tensor>(net_, ref);
       if (tensor->data && (tensor->data < 8 || tensor->data - 8 >= net_->const_size)) return false;
+      if (const uint32_t bytes = element_bytes(tensor->dtype); bytes && tensor->data % bytes != 0) {
+        return false;
+      }
     }
     return true;
   }
@@ -158,7 +166,7 @@ class validator {
         const auto* io = &kelp_layer_types[array_of == &net_->inputs ? kind_input : kind_output];
         if (is_io ? type != io : type->kind <= kind_input) return false;
         const auto* layer = object_at<kelp_layer>(net_, ref);
-        if (!activations(layer->outputs) || !activations(layer->inputs) ||
+        if (!activations(layer->inputs, false) || !activations(layer->outputs, true) ||
             !constants(layer->consts)) {
           return false;
         }
@@ -207,7 +215,9 @@ class validator {
   }
 
   kelp_net* net_;
+  // For every 8 bytes of the network:
   std::unique_ptr<kelp_ref[], free_memory> owners_;
+  std::unique_ptr<bool[], free_memory> made_;  // first bytes of tensors that have a maker
 };
 
 }  // namespace

@@ -126,7 +126,7 @@ const kelp_env_type kelp_cpu_env_type = {
 };
 
 bool kelp_cpu_span_fits(const kelp_net* net, uint32_t offset, uint64_t bytes) {
-  return offset >= 8 && offset - offset_bias(net) + bytes <= net->work_size;
+  return offset >= 8 && offset % 8 == 0 && offset - offset_bias(net) + bytes <= net->work_size;
 }
 
 bool kelp_cpu_plan_holds(const kelp_net* net, uint32_t buffer, uint64_t bytes) {

@@ -19,7 +19,7 @@ static_assert(sizeof(kelp_cpu_env) == 28);
 // Networks from this revision on keep their buffers on 16-byte boundaries.
 constexpr uint32_t kelp_aligned_revision = 37;
 
-// Whether a planned span lies inside the workspace.
+// Whether a planned span lies inside the workspace, on an 8-byte boundary.
 bool kelp_cpu_span_fits(const kelp_net* net, uint32_t offset, uint64_t bytes);
 // Whether a buffer number is planned and `bytes` from its start lie inside the
 // workspace.

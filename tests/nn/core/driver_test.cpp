@@ -39,6 +39,12 @@ TEST(Driver, StopsAndGoesOn) {
   EXPECT_EQ(at.phase, 1u);
   EXPECT_EQ(kelp_net_run_from(net.get(), nullptr, &at, nullptr), kelp_ok);
   EXPECT_EQ(output, OnesNetResult());
+
+  QelN_set_output_data(net.get(), 0, nullptr);
+  at = {};
+  EXPECT_EQ(kelp_net_run_from(net.get(), nullptr, &at, [](kelp_resume* r) { ++r->index; }),
+            kelp_not_ready);
+  EXPECT_EQ(at.list + at.index + at.phase, 0u);
 }
 
 TEST(Driver, AnswersForMissingNetworksAndSlots) {

@@ -163,6 +163,15 @@ TEST(Loader, SurvivesDamagedImages) {
   EXPECT_GT(refused, 100);
 }
 
+// Shapes would grow from run to run.
+TEST(Loader, RefusesLayersThatReadTheirOwnResult) {
+  model m = OnesNet();
+  auto* image = reinterpret_cast<kelp_net*>(m.graph.data());
+  auto* layer = object_at<kelp_layer>(image, element(image, image->layers, 0));
+  layer->inputs = layer->outputs;
+  EXPECT_EQ(LoadedNet(m).status(), kelp_bad_argument);
+}
+
 TEST(Loader, AnswersQueries) {
   kelp_net header = {};
   header.arena_size = 31160;
