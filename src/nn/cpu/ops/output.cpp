@@ -62,7 +62,7 @@ uint32_t prepare(kelp_net* net, kelp_ref, kelp_ref layer_ref) {
 }
 
 // 0 when the pair of types and layouts is supported.
-uint32_t check_pair(const kelp_binding& user, const kelp_tensor& tensor) {
+uint32_t check_pair(const kelp_binding& user, const kelp_tensor& tensor, bool unpacked) {
   const uint32_t to = user.dtype, from = tensor.dtype;
   const bool plain = user.layout == kelp_planar || user.layout == kelp_interleaved;
   const bool from_planar = tensor.layout == kelp_planar;
@@ -73,7 +73,7 @@ uint32_t check_pair(const kelp_binding& user, const kelp_tensor& tensor) {
   } else if (to == kelp_i32) {
     known = user.layout == kelp_planar && from_planar && element_bytes(from) == 4;
   } else if (to == kelp_u16) {
-    known = plain && from_planar && from == kelp_u16;
+    known = plain && (from_planar || unpacked) && from == kelp_u16;
   } else {
     known = plain && (to == from || (to == kelp_f32 && from == kelp_f16) ||
                       (to == kelp_u8 && from_planar && (from == kelp_f16 || from == kelp_f32)));
@@ -108,7 +108,7 @@ uint32_t run(kelp_net* net, kelp_ref, kelp_ref layer_ref) {
   if (user.dtype == kelp_u8 && tensor->dtype == kelp_u8 && is_picture_layout(user.layout)) {
     return copy_picture(user, tensor, kelp_direction::from_tensor);
   }
-  if (const uint32_t status = check_pair(user, *tensor)) return status;
+  if (const uint32_t status = check_pair(user, *tensor, unpacked)) return status;
   kelp_view from = {reinterpret_cast<void*>(tensor->ptr), tensor->dtype, tensor_strides(*tensor)};
   if (user.dtype == kelp_i32) from.dtype = kelp_i32;
   return copy_view(user.dims,
