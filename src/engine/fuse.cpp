@@ -8,7 +8,6 @@
 #include "gpu/gpu_norm_low_over.h"
 #include "image/upscale.h"
 #include "merge/fusion.h"
-#include "merge/hidden_light.h"
 #include "merge/multires_fusion.h"
 
 namespace {
@@ -66,7 +65,6 @@ int FuseGpuPyramids(Run& run) {
 
 // A normal, a low and an over exposure on the GPU.
 int FuseNormLowOver(Run& run) {
-  QHDR_TRY(FillHiddenLights(run.mem, run.Frame(0), run.Frame(1)));
   RefreshPortraitMask(run);
   Image* ghostMap = run.warpWork.get();
   Image* portrait = run.workA.get();

@@ -5,8 +5,8 @@
 #include "engine/run.h"
 #include "image/crop.h"
 #include "image/histogram.h"
-#include "image/upscale.h"
 #include "merge/gray_ops.h"
+#include "merge/hidden_light.h"
 #include "merge/match_colors.h"
 #include "merge/rect_motion.h"
 #include "merge/region_blend.h"
@@ -19,9 +19,18 @@ int Paste(const ImageGuard& crop, const Rect& rect, Image* frame) {
   return CopyImageRect(frame, &rect, crop.get(), nullptr);
 }
 
-// The low exposure and the second normal one are brought to where the reference shows
-// things (`warp`), and take its pixels where they still differ.
-int RepairOthersByReference(Run& run, const Rect& rect, bool warp) {
+// Ghosts before lights: the low exposure shows what the reference shows. Lights that
+// somebody hides there are completed later.
+int RepairLowBeforeLight(Run& run, const Rect& rect) {
+  uint8_t darken[256];
+  MatchHistLut(run.hist[run.roles[0]], run.hist[run.roles[1]], darken);
+  return TakeFigures(run.mem, run.Frame(0), run.Frame(1), run.workA.get(), rect, darken);
+}
+
+// Other ghosts with two equal normal exposures. The low exposure and the second normal
+// one are brought to where the reference shows things, and take its pixels where they
+// still differ.
+int RepairLowByReference(Run& run, const Rect& rect) {
   Image* work = run.warpWork.get();
   ImageGuard mask, reference, equal, low, recoloured, darkened;
   QHDR_TRY(CropImage(run.mem, *run.workA, rect, &mask));
@@ -31,19 +40,10 @@ int RepairOthersByReference(Run& run, const Rect& rect, bool warp) {
   QHDR_TRY(CropImage(run.mem, *run.Frame(1), rect, &low));
   QHDR_TRY(CropImage(run.mem, *run.Frame(3), rect, &equal));
 
-  if (run.inputMode == 6 && !warp) {
-    // A clipped reference tells nothing. Lights that somebody hides are completed later.
-    constexpr int kClipped = 248;
-    MapPixels(
-        mask.get(), [](int ghost, int level) { return level < kClipped ? ghost : 0; }, mask.get(),
-        reference.get());
-  }
   RectMotion motion(run.mem, rect, work->width, work->height);
-  if (warp) {
-    QHDR_TRY(motion.Measure(reference.get(), equal.get()));
-    QHDR_TRY(motion.Warp(run.Frame(1), work, low.get()));
-    QHDR_TRY(motion.Warp(run.Frame(3), work, equal.get()));
-  }
+  QHDR_TRY(motion.Measure(reference.get(), equal.get()));
+  QHDR_TRY(motion.Warp(run.Frame(1), work, low.get()));
+  QHDR_TRY(motion.Warp(run.Frame(3), work, equal.get()));
 
   ChannelLuts colours;
   QHDR_TRY(MatchFrameColors(run.mem, run.Frame(0), run.Frame(1), &colours));
@@ -59,11 +59,6 @@ int RepairOthersByReference(Run& run, const Rect& rect, bool warp) {
                           equal.get(), mask.get(), brighten, motion.x(), motion.y(), kBlock));
   QHDR_TRY(Paste(low, rect, run.Frame(1)));
   return Paste(equal, rect, run.Frame(3));
-}
-
-// Other ghosts with two equal normal exposures.
-int RepairLowByReference(Run& run, const Rect& rect) {
-  return RepairOthersByReference(run, rect, true);
 }
 
 // Which frames show what moved in front of a light.
@@ -116,7 +111,7 @@ int RepairHighByEqualFrame(Run& run, const Rect& rect) {
   const BrightGhost ghost = ClassifyGhost(*mask, *low, *warped, *other, brighten);
   if (ghost != BrightGhost::kLow) {
     // Clipped lights give no motion to warp the low exposure's texture by.
-    if (ghost == BrightGhost::kReference) QHDR_TRY(RepairOthersByReference(run, rect, false));
+    if (ghost == BrightGhost::kReference) QHDR_TRY(RepairLowBeforeLight(run, rect));
     // The low exposure will follow the second one's motion, which must not be the ghost's.
     return Paste(warped, rect, equal);
   }
@@ -176,32 +171,7 @@ int RepairInTurn(Run& run, const GhostRectList& ghosts, int (*repair)(Run& run, 
   return QHDR_OK;
 }
 
-// Two exposures: clipped ghosts of the normal frame take the low one's content.
-int RepairNormalByLow(Run& run) {
-  Image* normal = run.Frame(0);
-  const Image* low = run.Frame(1);
-  const Image* mask = run.workA.get();
-  QHDR_TRY(RepairSideBySide(run.highGhostRects, normal, [&](const Rect& rect, Image* out) {
-    return run.tenBit()
-               ? High_BlendNormImgRect_10Bit(run.mem, normal, low, mask, out, rect, run.lumTorrent,
-                                             run.bitDepth)
-               : High_BlendNormImgRect(run.mem, normal, low, mask, out, rect, run.lumTorrent);
-  }));
-  if (run.maskGhostRects.count == 0) return QHDR_OK;
-
-  const Image& faces = *run.faceMask;
-  ImageGuard keep;
-  QHDR_TRY(CreateImage(keep.out(), normal->width, normal->height, QVL_PAF_GRAY, nullptr));
-  ScaleCopyPlane(keep->plane[0], keep->width, keep->height, keep->pitch[0], faces.plane[0],
-                 faces.width, faces.height, faces.pitch[0], nullptr, kSmallShift);
-  return RepairSideBySide(run.maskGhostRects, normal, [&](const Rect& rect, Image* out) {
-    return run.tenBit() ? High_BlendNormImgRectMask_10Bit(run.mem, normal, low, mask, keep.get(),
-                                                          out, rect, run.lumTorrent, run.bitDepth)
-                        : High_BlendNormImgRectMask(run.mem, normal, low, mask, keep.get(), out,
-                                                    rect, run.lumTorrent);
-  });
-}
-
+// All other ghosts with two exposures.
 int RepairLowByNormal(Run& run) {
   const Image* normal = run.Frame(0);
   Image* low = run.Frame(1);
@@ -225,7 +195,8 @@ int HighGhostRepairStage(Run& run) {
     case 6:
       return RepairInTurn(run, run.highGhostRects, RepairHighByEqualFrame);
     case 4:
-      return RepairNormalByLow(run);
+      QHDR_TRY(RepairInTurn(run, run.highGhostRects, RepairLowBeforeLight));
+      return RepairInTurn(run, run.maskGhostRects, RepairLowBeforeLight);
     case 5:
       return RepairInTurn(run, run.highGhostRects, RepairHighByDarkerFrame);
     default:

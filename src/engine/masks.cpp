@@ -8,6 +8,7 @@
 #include "image/downscale.h"
 #include "image/plane_ops.h"
 #include "merge/diff_mask.h"
+#include "merge/hidden_light.h"
 #include "merge/over_region.h"
 #include "merge/region_blend.h"
 
@@ -90,6 +91,12 @@ int MaskConstructStage(Run& run) {
                           to.red, to.blend.get(), run.workA.get(), kSmallScale));
   }
   return QHDR_OK;
+}
+
+int HiddenLightStage(Run& run) {
+  // Only where a single darker frame shows the lights.
+  if (run.inputMode == 5 || run.inputMode == 7) return QHDR_OK;
+  return FillHiddenLights(run.mem, run.Frame(0), run.Frame(1));
 }
 
 int ZigzagOrBrightStage(Run& run) {

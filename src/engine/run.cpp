@@ -16,6 +16,7 @@ constexpr Stage k8BitStages[] = {
     {"OverRegion", OverRegionStage},
     {"LocalAlign", LocalAlignStage},
     {"MaskConstruct", MaskConstructStage},
+    {"HiddenLight", HiddenLightStage},
     {"ZigzagOrBright", ZigzagOrBrightStage},
     {"Fusion", FusionStage},
     {"Finish", FinishStage},
@@ -32,6 +33,7 @@ constexpr Stage k10BitStages[] = {
     {"NoHighGhostRepair", NoHighGhostRepairStage},
     {"HighGhostRepair", HighGhostRepairStage},
     {"LocalAlign", LocalAlignStage},
+    {"HiddenLight", HiddenLightStage},
     {"Fusion", FusionStage},
     {"Finish", FinishStage},
 };

@@ -177,6 +177,8 @@ std::span<const Stage> StagesOf(int bitDepth);
 [[nodiscard]] int OverRegionStage(Run& run);
 [[nodiscard]] int LocalAlignStage(Run& run);
 [[nodiscard]] int MaskConstructStage(Run& run);
+// Completes the lights that somebody hides in the low exposure.
+[[nodiscard]] int HiddenLightStage(Run& run);
 // Prepares the planes by which the fusion weighs highlights.
 [[nodiscard]] int ZigzagOrBrightStage(Run& run);
 [[nodiscard]] int FusionStage(Run& run);

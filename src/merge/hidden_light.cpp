@@ -1,9 +1,13 @@
 #include "merge/hidden_light.h"
 
 #include <algorithm>
+#include <cstdlib>
 
+#include "image/crop.h"
 #include "image/downscale.h"
+#include "image/format.h"
 #include "merge/gray_ops.h"
+#include "merge/weighted_blend.h"
 #include "platform/memory.h"
 
 namespace {
@@ -108,20 +112,26 @@ int Complete(void* mem, const Grid& fine) {
   return QHDR_OK;
 }
 
+template <typename Sample>
+constexpr int kExtraBits = sizeof(Sample) == 1 ? 0 : 2;  // beyond 8
+
 // Mixes the cells into the frame where the reference clips, as far as their last member
 // says.
+template <typename Sample>
 void Paint(const Grid& grid, const Image& ref, Image* frame) {
   constexpr int kFade = 8;  // levels below kClipped
-  const auto mix = [](uint8_t* sample, int fill, int weight) {
-    *sample = static_cast<uint8_t>(*sample + (fill / kFull - *sample) * weight / kFull);
+  const auto mix = [](Sample* sample, int fill, int weight) {
+    const int level = (fill << kExtraBits<Sample>) / kFull;
+    *sample = static_cast<Sample>(*sample + (level - *sample) * weight / kFull);
   };
   const int u = frame->format == QVL_PAF_NV21, v = 1 - u;
   ForEachRow(*frame, kSlowPixels, [&](int y) {
-    const uint8_t* light = Row<uint8_t>(ref, 0, y);
-    uint8_t* luma = Row<uint8_t>(*frame, 0, y);
-    uint8_t* chroma = Row<uint8_t>(*frame, 1, y / 2);
+    const Sample* light = Row<Sample>(ref, 0, y);
+    Sample* luma = Row<Sample>(*frame, 0, y);
+    Sample* chroma = Row<Sample>(*frame, 1, y / 2);
     for (int x = 0; x < frame->width; ++x) {
-      const int clipped = std::min(light[x] - kClipped + kFade, kFade);
+      const int level = light[x] >> kExtraBits<Sample>;
+      const int clipped = std::min(level - kClipped + kFade, kFade);
       if (clipped <= 0) continue;
       const Cell fill = grid.Between(2 * x - 3, 2 * y - 3);
       const int weight = fill[3] * clipped / kFade;
@@ -132,6 +142,56 @@ void Paint(const Grid& grid, const Image& ref, Image* frame) {
       mix(chroma + x + v, fill[2], weight);
     }
   });
+}
+
+// Brings a crop to the low exposure's brightness. Colours fade along.
+template <typename Sample>
+void Darken(const uint8_t lut[256], Image* crop) {
+  constexpr int kStep = 1 << kExtraBits<Sample>, kNeutral = 128 * kStep;
+  ForEachRow(*crop, kSlowPixels, [&](int y) {
+    Sample* luma = Row<Sample>(*crop, 0, y);
+    Sample* chroma = Row<Sample>(*crop, 1, y / 2);
+    for (int x = 0; x < crop->width; ++x) {
+      const int level = std::min<int>(luma[x], 256 * kStep - 1);  // callers may send more
+      const int entry = level / kStep, part = level % kStep;
+      const int dark = lut[entry] * (kStep - part) + lut[std::min(entry + 1, 255)] * part;
+      luma[x] = static_cast<Sample>(dark);
+      if (x % 2 != 0 || y % 2 != 0) continue;
+      for (Sample* sample : {chroma + x, chroma + x + 1}) {
+        const int colour = (*sample - kNeutral) * std::min(dark, level) / std::max(level, 1);
+        *sample = static_cast<Sample>(kNeutral + colour);
+      }
+    }
+  });
+}
+
+template <typename Sample>
+int TakeDarkened(void* mem, const Image* ref, Image* low, const Image* ghosts, const Rect& rect,
+                 const uint8_t darken[256]) {
+  ImageGuard taken(mem), shown(mem), weights(mem);
+  QHDR_TRY(CropImage(mem, *ref, rect, &taken));
+  QHDR_TRY(CropImage(mem, *low, rect, &shown));
+  QHDR_TRY(CropImage(mem, GrayView(*ghosts), rect, &weights));
+  Darken<Sample>(darken, taken.get());
+  ForEachRow(*weights, kFastPixels, [&](int y) {
+    uint8_t* weight = Row<uint8_t>(*weights, 0, y);
+    MapRow(
+        weight, weights->width,
+        [](int ghost, int a, int b) {
+          return ghost ? DifferenceWeight(std::abs(a - b) >> kExtraBits<Sample>) : 0;
+        },
+        weight, Row<Sample>(*taken, 0, y), Row<Sample>(*shown, 0, y));
+  });
+  QHDR_TRY(GrowWeights(mem, weights.get(), 2));
+  ForEachRow(*weights, kFastPixels, [&](int y) {
+    uint8_t* weight = Row<uint8_t>(*weights, 0, y);
+    MapRow(
+        weight, weights->width,
+        [](int w, int level) { return (level >> kExtraBits<Sample>) < kClipped ? w : 0; }, weight,
+        Row<Sample>(*ref, 0, rect.top + y) + rect.left);
+  });
+  BlendByWeight(shown.get(), taken.get(), weights.get());
+  return CopyImageRect(low, &rect, shown.get(), nullptr);
 }
 
 }  // namespace
@@ -157,6 +217,12 @@ int FillHiddenLights(void* mem, const Image* ref, Image* low) {
     const uint8_t* mask = Row<uint8_t>(*hidden, 0, y);
     for (int x = 0; x < width; ++x) grid.Row(y)[x][3] = mask[x] == 0 ? 0 : kFull;
   }
-  Paint(grid, *ref, low);
+  IsTenBitFrame(low->format) ? Paint<uint16_t>(grid, *ref, low) : Paint<uint8_t>(grid, *ref, low);
   return QHDR_OK;
+}
+
+int TakeFigures(void* mem, const Image* ref, Image* low, const Image* ghosts, const Rect& rect,
+                const uint8_t darken[256]) {
+  return IsTenBitFrame(low->format) ? TakeDarkened<uint16_t>(mem, ref, low, ghosts, rect, darken)
+                                    : TakeDarkened<uint8_t>(mem, ref, low, ghosts, rect, darken);
 }

@@ -1,4 +1,5 @@
-// Completes what a low exposure shows of lights, where something passed in front of them.
+// Makes a low exposure show the reference's moment where somebody passed in front of a
+// light. All frames are 0x801, 0x802 or 0xF02, of one format and size, and aligned.
 #pragma once
 
 #include "image/image.h"
@@ -6,6 +7,14 @@
 // Where the reference frame clips, the low exposure shows a light, unless something dark
 // stood before it at that moment. Then no frame has seen what is there, and the low
 // exposure takes what it shows of the light around.
-//   ref, low  0x801 or 0x802, of one size and aligned; low is changed in place
 // Returns 0, 4 or the code of a failed step, with `low` untouched.
 [[nodiscard]] int FillHiddenLights(void* mem, const Image* ref, Image* low);
+
+// Where the frames differ inside the ghost mask, the low exposure takes the reference's
+// pixels, darkened. What clips in the reference stays as it is.
+//   ghosts  as large as the frames; plane 0 counts
+//   rect    the part to look at, with edges on even pixels
+//   darken  maps the reference's levels onto the low exposure's, on 8 bits
+// Returns 0, 4 or the code of a failed step, with `low` untouched.
+[[nodiscard]] int TakeFigures(void* mem, const Image* ref, Image* low, const Image* ghosts,
+                              const Rect& rect, const uint8_t darken[256]);

@@ -1,11 +1,17 @@
 #include "merge/weighted_blend.h"
 
 #include "image/box_filter.h"
+#include "image/format.h"
 
 void BlendByWeight(Image* a, const Image* b, const Image* weights) {
-  BlendPlanes<uint8_t>(a, b, weights, a, [](int x, int y, int weight) {
+  const auto mix = [](int x, int y, int weight) {
     return (x * (128 - weight) + y * weight + 64) >> 7;
-  });
+  };
+  if (IsTenBitFrame(a->format)) {
+    BlendPlanes<uint16_t>(a, b, weights, a, mix);
+  } else {
+    BlendPlanes<uint8_t>(a, b, weights, a, mix);
+  }
 }
 
 int GrowWeights(void* mem, Image* weights, int pixels) {

@@ -6,8 +6,8 @@
 
 #include "merge/gray_ops.h"
 
-// a = (a * (128 - w) + b * w + 64) >> 7 in both planes of two 0x801 or 0x802 images;
-// chroma takes the weight of its block's top-left pixel. Weights run from 0 to 128.
+// a = (a * (128 - w) + b * w + 64) >> 7 in both planes of two 0x801, 0x802 or 0xF02
+// images; chroma takes the weight of its block's top-left pixel. Weights run from 0 to 128.
 void BlendByWeight(Image* a, const Image* b, const Image* weights);
 
 // The weight that replaces one sample by another when the two differ: 0 for

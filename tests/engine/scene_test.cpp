@@ -171,28 +171,37 @@ TEST(Mode3, ShowsTheMomentOfTheReferenceInFrontOfLights) {
   EXPECT_GT(BestCorrelation(*walked.out, *empty.out, beside), 0.95);
 }
 
-// Only the low exposure shows the view through the window, and somebody before it.
-TEST(Fusion, CompletesTheLightThatTheLowExposureHides) {
-  constexpr int kBefore = 560, kThen = 770, kOnWall = 300, kY = 300;
-  const Rect place = {kThen - 55, kY - 140, kThen + 55, kY + 60};
+// Only the low exposure shows the view through the window, and somebody before it. The
+// reference shows that person at another place.
+TEST(Fusion, ShowsOnceWhoWalksInFrontOfALight) {
+  constexpr int kWide = 1280, kHigh = 960;  // so that most of the picture stays as it is
+  constexpr int kBefore = 750, kThen = 1030, kOnWall = 300, kY = 330;
+  const HdrScene scene(kWide, kHigh);
+  const Rect then = {kThen - 55, kY - 140, kThen + 55, kY + 60};
+  const Rect before = {kBefore - 60, kY - 150, kBefore + 60, kY + 110};
   const struct {
     int mode;
+    uint32_t format;
     std::vector<float> ev;
-  } cases[] = {{1, {0, -3, 1.5f}}, {2, {-3, 0, 1.5f}}, {3, {0, -3, 0, 0}}};
+    double likeness;  // of the person to the reference
+  } cases[] = {{1, QVL_PAF_NV12, {0, -3, 1.5f}, 0.85},    {2, QVL_PAF_NV12, {-3, 0, 1.5f}, 0.85},
+               {3, QVL_PAF_NV21, {0, -3, 1.5f, 0}, 0.95}, {3, QVL_PAF_NV12, {0, -3, 0, 0}, 0.95},
+               {4, QVL_PAF_NV12, {0, -3}, 0.98},          {4, QVL_PAF_P010_LSB, {0, -3}, 0.98}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.mode);
-    Burst empty(kWidth, kHeight, QVL_PAF_NV12, c.ev), walked(kWidth, kHeight, QVL_PAF_NV12, c.ev);
+    Burst empty(kWide, kHigh, c.format, c.ev), walked(kWide, kHigh, c.format, c.ev);
     for (int i = 0; i < empty.list.count; ++i) {
       const bool low = c.ev[i] < 0, reference = i == (c.mode == 2);
       SceneView view = {.ev = c.ev[i], .objectY = kY};
-      Scene().Render(view, empty.frame(i).get());
+      scene.Render(view, empty.frame(i).get());
       view.object = true;
       view.objectX = low ? kThen : reference ? kBefore : kOnWall;
-      Scene().Render(view, walked.frame(i).get());
+      scene.Render(view, walked.frame(i).get());
     }
     ASSERT_EQ(empty.Run(SharedEngine(), c.mode), QHDR_OK);
     ASSERT_EQ(walked.Run(SharedEngine(), c.mode), QHDR_OK);
-    EXPECT_LT(MeanDifference(*walked.out, *empty.out, place), 15);
+    EXPECT_LT(MeanDifference(*walked.out, *empty.out, then), 15);
+    EXPECT_GT(BestCorrelation(*walked.out, *walked.frame(c.mode == 2), before), c.likeness);
   }
 }
 

@@ -103,6 +103,10 @@ const struct {
        i.dark.Fill([](int plane, int x, int) { return plane ? 128 : x < 160 ? 60 : 20; });
        return FillHiddenLights(nullptr, i.frame.get(), i.dark.get());
      }},
+    {"TakeFigures",
+     [](Images& i) {
+       return TakeFigures(nullptr, i.frame.get(), i.dark.get(), i.mask.get(), kRect, i.lut);
+     }},
     {"HighGhostBlend",
      [](Images& i) {
        return HighGhostBlend(nullptr, i.frame.get(), i.dark.get(), i.frame.get(), i.dark.get(),
