@@ -5,6 +5,7 @@
 #include "engine/run.h"
 #include "image/crop.h"
 #include "image/histogram.h"
+#include "image/upscale.h"
 #include "merge/gray_ops.h"
 #include "merge/hidden_light.h"
 #include "merge/match_colors.h"
@@ -171,6 +172,41 @@ int RepairInTurn(Run& run, const GhostRectList& ghosts, int (*repair)(Run& run, 
   return QHDR_OK;
 }
 
+// Two exposures: clipped ghosts of the normal frame take the low one's content.
+int RepairNormalByLow(Run& run) {
+  Image* normal = run.Frame(0);
+  const Image* low = run.Frame(1);
+  const Image* mask = run.workA.get();
+  QHDR_TRY(RepairSideBySide(run.highGhostRects, normal, [&](const Rect& rect, Image* out) {
+    return run.tenBit()
+               ? High_BlendNormImgRect_10Bit(run.mem, normal, low, mask, out, rect, run.lumTorrent,
+                                             run.bitDepth)
+               : High_BlendNormImgRect(run.mem, normal, low, mask, out, rect, run.lumTorrent);
+  }));
+  if (run.maskGhostRects.count == 0) return QHDR_OK;
+
+  const Image& faces = *run.faceMask;
+  ImageGuard keep;
+  QHDR_TRY(CreateImage(keep.out(), normal->width, normal->height, QVL_PAF_GRAY, nullptr));
+  ScaleCopyPlane(keep->plane[0], keep->width, keep->height, keep->pitch[0], faces.plane[0],
+                 faces.width, faces.height, faces.pitch[0], nullptr, kSmallShift);
+  return RepairSideBySide(run.maskGhostRects, normal, [&](const Rect& rect, Image* out) {
+    return run.tenBit() ? High_BlendNormImgRectMask_10Bit(run.mem, normal, low, mask, keep.get(),
+                                                          out, rect, run.lumTorrent, run.bitDepth)
+                        : High_BlendNormImgRectMask(run.mem, normal, low, mask, keep.get(), out,
+                                                    rect, run.lumTorrent);
+  });
+}
+
+// The low exposure first gets to show the reference's moment: else the blend, which
+// changes the middle of a ghost and fades out towards its rim, would show both.
+int RepairTwoExposures(Run& run) {
+  QHDR_TRY(RepairInTurn(run, run.highGhostRects, RepairLowBeforeLight));
+  QHDR_TRY(RepairInTurn(run, run.maskGhostRects, RepairLowBeforeLight));
+  QHDR_TRY(FillHiddenLights(run.mem, run.Frame(0), run.Frame(1)));
+  return RepairNormalByLow(run);
+}
+
 // All other ghosts with two exposures.
 int RepairLowByNormal(Run& run) {
   const Image* normal = run.Frame(0);
@@ -195,8 +231,7 @@ int HighGhostRepairStage(Run& run) {
     case 6:
       return RepairInTurn(run, run.highGhostRects, RepairHighByEqualFrame);
     case 4:
-      QHDR_TRY(RepairInTurn(run, run.highGhostRects, RepairLowBeforeLight));
-      return RepairInTurn(run, run.maskGhostRects, RepairLowBeforeLight);
+      return RepairTwoExposures(run);
     case 5:
       return RepairInTurn(run, run.highGhostRects, RepairHighByDarkerFrame);
     default:

@@ -94,8 +94,9 @@ int MaskConstructStage(Run& run) {
 }
 
 int HiddenLightStage(Run& run) {
-  // Only where a single darker frame shows the lights.
-  if (run.inputMode == 5 || run.inputMode == 7) return QHDR_OK;
+  // Only where a single darker frame shows the lights. With two exposures, ghost repair
+  // needed them before.
+  if (run.inputMode == 4 || run.inputMode == 5 || run.inputMode == 7) return QHDR_OK;
   return FillHiddenLights(run.mem, run.Frame(0), run.Frame(1));
 }
 

@@ -26,7 +26,7 @@ void place(const tensor_view<Element>& in, const tensor_view<Element>& out, int 
         const int count = axis == 3 ? d.w : out.dims.w;
         if constexpr (std::is_same_v<Element, uint8_t>) {
           for (int x = 0; x < count; ++x) {
-            const int64_t scaled = int64_t{from[x] - q.from_zero} * q.multiplier;
+            const int64_t scaled = (int64_t{from[x]} - q.from_zero) * q.multiplier;
             to[x] = clamp_u8(round_shift(scaled, q.shift) + q.to_zero);
           }
         } else {

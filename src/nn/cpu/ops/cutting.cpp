@@ -170,7 +170,7 @@ uint32_t weave(const op_call& call, const kelp_tensor* second) {
       Element* to = out.row(n, 2 * c + k, h);
       if constexpr (std::is_same_v<Element, uint8_t>) {
         for (int x = 0; x < in.dims.w; ++x) {
-          const int64_t scaled = (from[x] - in.zero_point) * multiplier;
+          const int64_t scaled = (int64_t{from[x]} - in.zero_point) * multiplier;
           to[x] = clamp_u8(round_shift(scaled, shift) + out.zero_point);
         }
       } else {
