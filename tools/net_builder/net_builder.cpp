@@ -62,9 +62,7 @@ net_builder::constant net_builder::floats(const float* values, size_t count, kel
 net_builder::net_builder(uint32_t revision) : arena_(arena_bytes / 8), blob_(constants_start) {
   kelp_net* n = net();
   n->arena_size = arena_bytes;
-  n->free_count = 1;
-  *object_at<kelp_free_block>(n, arena_bytes - 8) = {sizeof(kelp_net),
-                                                     arena_bytes - sizeof(kelp_net) - 8};
+  kelp_arena_free_from(n, sizeof(kelp_net));
   std::copy_n(kelp_version, 2, n->version);
   n->patch = 1;
   n->revision = revision;

@@ -64,16 +64,20 @@ kelp_net* kelp_arena_init(void* buffer, uint32_t size) {
   if (!buffer || size < 17) return nullptr;
   auto* net = static_cast<kelp_net*>(buffer);
   net->arena_size = size & ~7u;
+  kelp_arena_free_from(net, 8);
+  return net;
+}
+
+void kelp_arena_free_from(kelp_net* net, kelp_ref start) {
   net->free_count = 1;
   const free_list blocks(net);
-  blocks[0] = {8, net->arena_size - 16};
-  return net;
+  blocks[0] = {start, net->arena_size - start - 8};
 }
 
 kelp_ref kelp_arena_alloc(kelp_net* net, uint32_t bytes) {
   const uint64_t need = round_up(bytes, 8);
   if (need == 0) return 0;
-  const free_list blocks(net);
+  free_list blocks(net);
   for (uint32_t i = 0; i < blocks.count(); ++i) {
     kelp_free_block& block = blocks[i];
     if (block.size < need) continue;
@@ -84,7 +88,7 @@ kelp_ref kelp_arena_alloc(kelp_net* net, uint32_t bytes) {
       return found;
     }
     if (i + 1 == blocks.count()) return 0;  // the list always keeps its neighbour
-    free_list(net).remove(i);
+    blocks.remove(i);
     return found;
   }
   return 0;

@@ -7,6 +7,8 @@
 
 // Makes an empty arena of a raw buffer aligned to 8 bytes; null below 17 bytes.
 kelp_net* kelp_arena_init(void* buffer, uint32_t size);
+// Makes everything from `start` on one free block, whatever the free list was.
+void kelp_arena_free_from(kelp_net* net, kelp_ref start);
 
 // The lowest block that fits, 0 when none does. Its contents are undefined.
 kelp_ref kelp_arena_alloc(kelp_net* net, uint32_t bytes);

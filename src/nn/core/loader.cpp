@@ -40,9 +40,7 @@ uint32_t make_ready(kelp_net* net, uint32_t graph_bytes, const void* weights,
     return status;
   }
   if (!kelp_net_ops_for_key(net->device_key)) return kelp_no_interface;
-  net->free_count = 1;
-  *object_at<kelp_free_block>(net, net->arena_size - 8) = {net->stored_size,
-                                                           net->arena_size - net->stored_size - 8};
+  kelp_arena_free_from(net, net->stored_size);
   net->const_base = reinterpret_cast<uint64_t>(weights) - 8;
   if (!uses_graph_driver(net->device_key)) return kelp_ok;
   net->flags &= ~(kelp_own_workspace | kelp_partial_run);
