@@ -55,6 +55,8 @@ struct shape {
 
 // Five-dimensional tensors mean N, C, D, H, W: the slot of each logical axis.
 constexpr int kelp_axis5_slot[5] = {0, 1, 4, 2, 3};
+// The same for tensors of four dimensions too, whose axes are their slots.
+inline int axis_slot(int axis, bool five) { return five ? kelp_axis5_slot[axis] : axis; }
 
 inline bool is_axis(i32 axis, int count) { return axis >= 0 && axis < count; }
 

@@ -127,12 +127,7 @@ uint32_t infer_transpose(shape_rule_context& s) {
   shape out = axes == 4 ? s.out() : in;
   for (int i = 0; i < axes; ++i) {
     if (!is_axis(s.w(10 + i), axes)) return kelp_bad_argument;
-    const int from = s.w(10 + i).v;
-    if (axes == 4) {
-      out[i] = in[from];
-    } else {
-      out[kelp_axis5_slot[i]] = in[kelp_axis5_slot[from]];
-    }
+    out[axis_slot(i, axes == 5)] = in[axis_slot(s.w(10 + i).v, axes == 5)];
   }
   return s.set(out);
 }
@@ -142,7 +137,7 @@ uint32_t infer_concat(shape_rule_context& s) {
   const int axis = s.w(8).v;
   const uint32_t inputs = s.input_count();
   const shape first = s.in();
-  const int slot = first.d == 1 || inputs == 1 ? axis : kelp_axis5_slot[axis];
+  const int slot = axis_slot(axis, inputs != 1 && first.d != 1);
   shape out = first;
   for (uint32_t i = 1; i < inputs; ++i) {
     const shape in = s.in(i);
@@ -153,7 +148,7 @@ uint32_t infer_concat(shape_rule_context& s) {
   }
   if (inputs == 1 || s.w(21) == 1) {
     if (s.const_count() == 0) return kelp_bad_argument;
-    const int constant_slot = inputs == 1 || out.d == 1 ? axis : kelp_axis5_slot[axis];
+    const int constant_slot = axis_slot(axis, inputs != 1 && out.d != 1);
     out[constant_slot] += s.constant()[constant_slot];
   }
   return s.set(out);
@@ -169,11 +164,12 @@ uint32_t infer_kind40(shape_rule_context& s) {
 uint32_t infer_slice(shape_rule_context& s) {
   const shape in = s.in();
   const bool five = in.d != 1;
+  const int axes = five ? 5 : 4;
   const i32 pieces = s.w(31);
-  if (!is_axis(s.w(8), five ? 5 : 4)) return kelp_unsupported;
+  if (!is_axis(s.w(8), axes)) return kelp_unsupported;
   if (pieces > max_pieces) return kelp_bad_argument;
   const int axis = s.w(8).v;
-  const int slot = five ? kelp_axis5_slot[axis] : axis;
+  const int slot = axis_slot(axis, five);
   const i32 extent = in[slot];
   if (s.w(9) == 0 && s.w(10) == 0) {
     for (int i = 0; i < pieces.v; ++i) s.set_w(19 + i, extent / pieces);
@@ -192,9 +188,8 @@ uint32_t infer_slice(shape_rule_context& s) {
     five ? s.set(out, i) : s.set4(out, i);
   }
   i32 outer = 1, inner = 1;
-  const int axes = five ? 5 : 4;
   for (int i = 0; i < axes; ++i) {
-    const i32 length = in[five ? kelp_axis5_slot[i] : i];
+    const i32 length = in[axis_slot(i, five)];
     if (i < axis) outer *= length;
     if (i > axis) inner *= length;
   }
@@ -222,7 +217,7 @@ uint32_t infer_strided_slice(shape_rule_context& s) {
   for (int k = 0; k < axes; ++k) {
     if (s.w(8 + k) < 0) continue;
     const int a = s.w(8 + k).v;
-    const int slot = five ? kelp_axis5_slot[a] : a;
+    const int slot = axis_slot(a, five);
     const i32 length = in[slot], stride = s.w(strides + a);
     i32 begin = s.w(stored_begins + a), end = s.w(ends + a);
     if (begin < 0) begin += length;

@@ -50,15 +50,14 @@ uint32_t infer_softmax(shape_rule_context& s) {
     return five ? kelp_unsupported : kelp_bad_argument;
   }
   // The axis names a stored slot; the counts follow the logical order.
-  constexpr int four_order[] = {0, 1, 2, 3};
-  const int* order = five ? kelp_axis5_slot : four_order;
   i32 outer = 1, inner = 1;
   bool behind = false;
   for (int i = 0; i < (five ? 5 : 4); ++i) {
-    if (order[i] == axis.v) {
+    const int slot = axis_slot(i, five);
+    if (slot == axis.v) {
       behind = true;
     } else {
-      (behind ? inner : outer) *= in[order[i]];
+      (behind ? inner : outer) *= in[slot];
     }
   }
   s.set_w(9, inner);
