@@ -160,24 +160,28 @@ void net_builder::use_fast_convolution(int scratch_bytes) {
   at(t).dims = {1, 1, 1, scratch_bytes, 1};
   at(t).ref_count = 1;
   net()->scratch_tensor = t;
-  net()->flags |= kelp_accepts_options;
+}
+
+std::vector<kelp_ref> net_builder::all_layers() {
+  std::vector<kelp_ref> layers;
+  for (const kelp_u32_array* list : layer_lists(net())) {
+    for (uint32_t i = 0; i < list->count; ++i) layers.push_back(element(net(), *list, i));
+  }
+  return layers;
 }
 
 void net_builder::create_operators() {
-  for (const kelp_u32_array* list : layer_lists(net())) {
-    for (uint32_t i = 0; i < list->count; ++i) {
-      const kelp_ref ref = element(net(), *list, i);
-      uint32_t status = kelp_cpu_create_op(nullptr, net(), ref);
-      auto* layer = object_at<kelp_layer>(net(), ref);
-      if (type_of<kelp_layer_type>(net(), ref)->kind == kind_convolution &&
-          net()->scratch_tensor == 0) {
-        // The fast operator wants weights in an order of its own.
-        if (layer->op) kelp_object_destroy(net(), layer->op);
-        layer->op = kelp_object_create(net(), general_convolution);
-        status = layer->op ? kelp_ok : kelp_no_memory;
-      }
-      if (status) fail("no operator for " + name_of(net(), ref));
+  for (const kelp_ref ref : all_layers()) {
+    uint32_t status = kelp_cpu_create_op(nullptr, net(), ref);
+    auto* layer = object_at<kelp_layer>(net(), ref);
+    if (type_of<kelp_layer_type>(net(), ref)->kind == kind_convolution &&
+        net()->scratch_tensor == 0) {
+      // The fast operator wants weights in an order of its own.
+      if (layer->op) kelp_object_destroy(net(), layer->op);
+      layer->op = kelp_object_create(net(), general_convolution);
+      status = layer->op ? kelp_ok : kelp_no_memory;
     }
+    if (status) fail("no operator for " + name_of(net(), ref));
   }
 }
 
@@ -190,10 +194,7 @@ void net_builder::plan_buffers() {
     uint32_t last_use = 0, offset = 0, bytes = 0;
   };
   std::map<tensor, life> lives;
-  std::vector<kelp_ref> order;
-  for (const kelp_u32_array* list : layer_lists(n)) {
-    for (uint32_t i = 0; i < list->count; ++i) order.push_back(element(n, *list, i));
-  }
+  const std::vector<kelp_ref> order = all_layers();
   for (uint32_t step = 0; step < order.size(); ++step) {
     const auto* layer = object_at<kelp_layer>(n, order[step]);
     for (const kelp_ref_list* refs : {&layer->inputs, &layer->outputs}) {
@@ -246,13 +247,12 @@ model net_builder::build() {
   n->free_count = 1;
 
   // Type words go back to their codes, which don't depend on the registry's order.
-  for (const kelp_u32_array* list : layer_lists(n)) {
-    for (uint32_t i = 0; i < list->count; ++i) {
-      const kelp_ref layer = element(n, *list, i);
-      *object_at<uint32_t>(n, layer) = kelp_stored_word(*object_at<uint32_t>(n, layer));
-    }
+  std::vector<kelp_ref> typed = all_layers();
+  typed.push_back(n->env);
+  for (const kelp_ref object : typed) {
+    auto* word = object_at<kelp_type_word>(n, object);
+    *word = kelp_stored_word(*word);
   }
-  *object_at<uint32_t>(n, n->env) = kelp_stored_word(*object_at<uint32_t>(n, n->env));
 
   model result;
   result.graph.assign(arena_.begin(), arena_.begin() + n->arena_size / 8);

@@ -3,13 +3,12 @@
 //
 //   net_builder net;
 //   auto in = net.input({1, 3, 8, 8, 1});
-//   net.output(net.convolution(in, {.out_channels = 4, .kernel = {3, 3}, ...}));
+//   net.output(net.add(kind_upsample, {in}, [](layer_words words) { words.set(9, 2); }));
 //   model m = net.build();
 //
 // Mistakes throw std::runtime_error.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -83,6 +82,7 @@ class net_builder {
   tensor new_tensor(uint32_t dtype, uint32_t role);
   kelp_ref new_layer(uint32_t kind, kelp_u32_array* list);
   void set_list(kelp_ref_list* list, const std::vector<kelp_ref>& refs);
+  std::vector<kelp_ref> all_layers();  // in running order
   void create_operators();
   void plan_buffers();
 
