@@ -1,10 +1,9 @@
 #include "nn/core/tensor.h"
 
 #include "nn/core/arena.h"
+#include "nn/core/objects.h"
 
 namespace {
-
-constexpr uint32_t stored_type(uint32_t code) { return 0x80000000 | code; }
 
 void init_binding(kelp_binding* user) {
   user->user_data = 0;
@@ -48,7 +47,7 @@ void kelp_tensor_destroy(kelp_net* net, kelp_ref tensor) {
 }
 
 void kelp_layer_init(kelp_net*, void* layer) {
-  *static_cast<kelp_layer*>(layer) = {stored_type(0x1), 0, {}, {}, {}};
+  *static_cast<kelp_layer*>(layer) = {kelp_stored_type | 0x1, 0, {}, {}, {}};
 }
 
 void kelp_layer_release(kelp_net* net, void* object) {
@@ -68,14 +67,14 @@ void kelp_input_layer_init(kelp_net* net, void* object) {
   layer->reserved = 0;
   layer->scale = 0;
   layer->zero_point = 0;
-  layer->layer.type = stored_type(0x7);
+  layer->layer.type = kelp_stored_type | 0x7;
 }
 
 void kelp_output_layer_init(kelp_net* net, void* object) {
   auto* layer = static_cast<kelp_output_layer*>(object);
   kelp_layer_init(net, layer);
   init_binding(&layer->user);
-  layer->layer.type = stored_type(0x8);
+  layer->layer.type = kelp_stored_type | 0x8;
 }
 
 uint32_t kelp_input_layer_infer_shape(kelp_net* net, kelp_ref ref) {
