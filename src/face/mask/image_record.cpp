@@ -46,6 +46,11 @@ const Family* FindFamily(uint32_t format) {
   return found == std::end(kFamilies) ? nullptr : found;
 }
 
+// Of an interleaved format.
+int PixelBytes(const Family& family, uint32_t format) {
+  return family.pixelBytes ? family.pixelBytes : Components(format);
+}
+
 int PlaneCount(const Family& family, uint32_t format) {
   return !family.Planar() ? 1 : family.pairs ? 2 : Components(format);
 }
@@ -58,8 +63,7 @@ struct PlaneSize {
 PlaneSize SizeOfPlane(const Family& family, const FMSK_IMAGE& img, int plane) {
   if (!family.Planar()) {
     const int64_t pixels = (img.dwWidth + family.group - 1) / family.group * family.group;
-    const int pixelBytes = family.pixelBytes ? family.pixelBytes : Components(img.fmtImg);
-    return {pixels * pixelBytes, img.dwHeight};
+    return {pixels * PixelBytes(family, img.fmtImg), img.dwHeight};
   }
   if (plane == 0) return {img.dwWidth, img.dwHeight};
   return {family.pairs ? img.dwWidth : img.dwWidth / family.xShare, img.dwHeight / family.yShare};
@@ -133,7 +137,7 @@ int FmskPixelBytes(uint32_t format) {
   const Family* family = FindFamily(format);
   if (!family || family->group > 1) return 0;
   if (family->Planar()) return Components(format) == 1 ? 1 : 0;
-  return family->pixelBytes ? family->pixelBytes : Components(format);
+  return PixelBytes(*family, format);
 }
 
 int qelfmsk_ImgCreate(void* mem, FMSK_IMAGE* img, uint32_t format, int32_t width, int32_t height) {
@@ -198,8 +202,8 @@ int qelfmsk_ImgOffset(FMSK_IMAGE* img, int32_t lOffsetX, int32_t lOffsetY) {
   if (!family) return kMaskErrFormat;
   if (!family->Planar()) {
     if (lOffsetX % family->group != 0) return kMaskErrArgument;
-    const int pixelBytes = family->pixelBytes ? family->pixelBytes : Components(img->fmtImg);
-    img->pPixel[0] += int64_t{lOffsetY} * img->dwImgLine[0] + int64_t{lOffsetX} * pixelBytes;
+    img->pPixel[0] += int64_t{lOffsetY} * img->dwImgLine[0] +
+                      int64_t{lOffsetX} * PixelBytes(*family, img->fmtImg);
     return 0;
   }
   if (lOffsetX % family->xShare != 0 || lOffsetY % family->yShare != 0) return kMaskErrArgument;
