@@ -13,7 +13,7 @@ Rect FindBounds(const FMSK_MASK& mask, uint8_t background) {
   const auto isContent = [=](uint8_t pixel) { return pixel != background; };
   int64_t left = mask.lWidth, top = mask.lHeight, right = 0, bottom = 0;
   for (int64_t y = 0; y < mask.lHeight; ++y) {
-    const uint8_t* row = mask.pData + y * mask.lMaskLine;
+    const uint8_t* row = RowOf(mask, y);
     const int64_t first = std::find_if(row, row + mask.lWidth, isContent) - row;
     if (first == mask.lWidth) continue;
     int64_t end = mask.lWidth;
@@ -58,9 +58,7 @@ int qelfmsk_MaskCpy(const FMSK_MASK* src, FMSK_MASK* dst) {
 }
 
 void qelfmsk_MaskSet(FMSK_MASK* mask, uint8_t value) {
-  for (int64_t y = 0; y < mask->lHeight; ++y) {
-    MMemSet(mask->pData + y * mask->lMaskLine, value, mask->lWidth);
-  }
+  for (int64_t y = 0; y < mask->lHeight; ++y) MMemSet(RowOf(*mask, y), value, mask->lWidth);
 }
 
 void qelfmsk_MaskToImg(const FMSK_MASK* mask, FMSK_IMAGE* img) {
@@ -109,7 +107,7 @@ int qelfmsk_MaskResizeBilinear(const FMSK_MASK* src, FMSK_MASK* dst) {
   const int64_t stepX = src->lWidth * 256 / dst->lWidth;
   const int64_t stepY = src->lHeight * 256 / dst->lHeight;
   for (int64_t j = 0; j < dst->lHeight && j * stepY >> 8 < src->lHeight - 1; ++j) {
-    uint8_t* out = dst->pData + j * dst->lMaskLine;
+    uint8_t* out = RowOf(*dst, j);
     for (int64_t i = 0; i < dst->lWidth && i * stepX >> 8 < src->lWidth - 1; ++i) {
       out[i] = InterpolateQ8(src->pData, src->lMaskLine, i * stepX, j * stepY);
     }

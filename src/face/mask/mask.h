@@ -14,6 +14,8 @@ struct FMSK_MASK {
   Rect rcMask;  // what holds content; most operations look no further
 };
 
+inline uint8_t* RowOf(const FMSK_MASK& mask, int64_t y) { return mask.pData + y * mask.lMaskLine; }
+
 // Tells which pixels an operation works on. Null stands for those that equal the value.
 using MaskMatch = int (*)(uint8_t pixel, uint64_t value);
 inline bool Matches(MaskMatch match, uint8_t pixel, uint64_t value) {

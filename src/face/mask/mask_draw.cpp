@@ -16,8 +16,6 @@ uint8_t Painted(MaskColour paint, uint8_t pixel, uint64_t colour) {
   return static_cast<uint8_t>(paint ? paint(pixel, colour) : colour);
 }
 
-uint8_t* RowOf(const FMSK_MASK& mask, int64_t y) { return mask.pData + y * mask.lMaskLine; }
-
 bool Holds(const Rect& rect, int64_t x, int64_t y) {
   return x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom;
 }

@@ -12,17 +12,13 @@ bool SameSize(const FMSK_MASK& a, const FMSK_MASK& b) {
   return a.lWidth == b.lWidth && a.lHeight == b.lHeight;
 }
 
-uint8_t* Pixel(const FMSK_MASK& mask, int64_t x, int64_t y) {
-  return mask.pData + y * mask.lMaskLine + x;
-}
-
 // out = rule(out, other) inside the rectangle.
 template <typename Rule>
 void Combine(const Rect& rect, FMSK_MASK* out, const FMSK_MASK& other, Rule rule) {
-  uint8_t* corner = Pixel(*out, rect.left, rect.top);
+  uint8_t* corner = RowOf(*out, rect.top) + rect.left;
   ForPixels(Width(rect), Height(rect), rule, PlaneView{corner, out->lMaskLine},
             PlaneView<const uint8_t>{corner, out->lMaskLine},
-            PlaneView<const uint8_t>{Pixel(other, rect.left, rect.top), other.lMaskLine});
+            PlaneView<const uint8_t>{RowOf(other, rect.top) + rect.left, other.lMaskLine});
 }
 
 // Makes `out` one of the operands and finds the other.
@@ -51,7 +47,7 @@ int Spread(Extremum extremum, void* mem, const FMSK_MASK* src, FMSK_MASK* dst, i
   qelfmsk_CopyRows(dst->pData, dst->lMaskLine, src->pData, src->lMaskLine, src->lWidth,
                    src->lHeight);
   if (reaches) {
-    qelfmsk_CopyRows(Pixel(*dst, r, r), dst->lMaskLine, result.get() + r * src->lMaskLine + r,
+    qelfmsk_CopyRows(RowOf(*dst, r) + r, dst->lMaskLine, result.get() + r * src->lMaskLine + r,
                      src->lMaskLine, width, height);
   }
   return 0;
@@ -107,7 +103,7 @@ int qelfmsk_MaskErodeCross(void* mem, const FMSK_MASK* src, FMSK_MASK* dst, int6
   if (!result) return kMaskErrMemory;
   for (int64_t y = 0; y < height; ++y) {
     for (int64_t x = 0; x < width; ++x) {
-      const uint8_t* centre = Pixel(*src, x + r, y + r);
+      const uint8_t* centre = RowOf(*src, y + r) + x + r;
       uint8_t smallest = 255;
       for (int64_t i = -r; i <= r; ++i) {
         smallest = std::min({smallest, centre[i], centre[i * src->lMaskLine]});
@@ -116,6 +112,6 @@ int qelfmsk_MaskErodeCross(void* mem, const FMSK_MASK* src, FMSK_MASK* dst, int6
     }
   }
   qelfmsk_MaskSet(dst, 0);
-  qelfmsk_CopyRows(Pixel(*dst, r, r), dst->lMaskLine, result.get(), width, width, height);
+  qelfmsk_CopyRows(RowOf(*dst, r) + r, dst->lMaskLine, result.get(), width, width, height);
   return 0;
 }

@@ -62,7 +62,7 @@ int KeepLargeRegions(void* mem, FMSK_MASK* mask) {
     for (int k = 0; k < count; ++k) largest = std::max(largest, regions[k].i32Area);
     for (int y = 0; y < kFaceSegSize; ++y) {
       const int32_t* label = labels.pi32Label + y * labels.imgLine;
-      uint8_t* row = mask->pData + y * mask->lMaskLine;
+      uint8_t* row = RowOf(*mask, y);
       for (int x = 0; x < kFaceSegSize; ++x) {
         if (label[x] != 0 && !(regions[label[x] - 1].i32Area > 0.2 * largest)) row[x] = 0;
       }
