@@ -17,6 +17,10 @@ struct TensorDesc {
   bool passThrough;
 };
 
+inline int64_t SampleCount(const TensorDesc& desc) {
+  return int64_t{desc.height} * desc.width * desc.channels;
+}
+
 struct EngineDesc {
   EmbeddedModel model;
   int32_t inputCount, outputCount;

@@ -38,8 +38,7 @@ int ModelEngine::Run(const uint8_t* const* inputs, float* const* outputs, PixelO
   Scratch<float> planes[kMaxModelTensors];
   for (int i = 0; i < desc_->inputCount; ++i) {
     const TensorDesc& desc = desc_->inputs[i];
-    const int64_t count = int64_t{desc.height} * desc.width * desc.channels;
-    if (!planes[i].Allocate(mem_, count)) return kelp_no_memory;
+    if (!planes[i].Allocate(mem_, SampleCount(desc))) return kelp_no_memory;
     Normalize(desc, inputs[i], order, planes[i].get());
     QelN_set_input_align(net, i, kDense);
     QelN_set_input_data(net, i, planes[i].get());

@@ -31,10 +31,6 @@ int AllocateZeros(Scratch<T>* block, void* mem, int64_t count) {
   return QHDR_OK;
 }
 
-int64_t SampleCount(const TensorDesc& desc) {
-  return int64_t{desc.height} * desc.width * desc.channels;
-}
-
 int Init(ModelRunner* runner) {
   const ModelDesc& desc = runner->desc;
   if (desc.engineCount == 0) return kNoSuchModel;
@@ -148,11 +144,11 @@ int ModelRunner_GetOutput(ModelRunner* runner, const uint8_t* buffer, float* out
       const uint8_t* inputs[] = {buffer, runner->mask.get()};
       QHDR_TRY(runner->engines[0].Run(inputs, &out, PixelOrder::kInterleaved));
       const int64_t pixels = int64_t{desc.outputHeight} * desc.outputWidth;
-      const auto mark =
-          runner->modelId == kProbabilityModel
-              ? MarkProbabilities
-              : [](float* scores, int64_t n, uint8_t* mask) { MarkStrongerClass(scores, n, mask); };
-      mark(out, pixels, runner->mask.get());
+      if (runner->modelId == kProbabilityModel) {
+        MarkProbabilities(out, pixels, runner->mask.get());
+      } else {
+        MarkStrongerClass(out, pixels, runner->mask.get());
+      }
       return QHDR_OK;
     }
     case OutputMode::kScoresWithAux:
