@@ -9,18 +9,15 @@
 
 namespace {
 
-struct Picture {
-  const uint8_t* data;
+template <typename Byte>
+struct Pixels {
+  Byte* data;
   int64_t pitch;
   int width, height;
-  const uint8_t* row(int y) const { return data + y * pitch; }
+  Byte* row(int y) const { return data + y * pitch; }
 };
-struct Target {
-  uint8_t* data;
-  int64_t pitch;
-  int width, height;
-  uint8_t* row(int y) const { return data + y * pitch; }
-};
+using Picture = Pixels<const uint8_t>;
+using Target = Pixels<uint8_t>;
 
 // How many source pixels one output pixel covers.
 struct Scales {

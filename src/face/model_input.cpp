@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr uint32_t kNv12 = 0x801, kNv21 = 0x802, kPacked = 0x201;
 constexpr int kPixelBytes = 3;
 
 bool IsQuarterTurn(uint32_t rotation) { return rotation == 90 || rotation == 270; }
@@ -24,7 +23,7 @@ int FindWindow(const Image& image, const Rect* crop, Image* window) {
   window->width = evenEnd(crop->right, image.width) - left + 1;
   window->height = evenEnd(crop->bottom, image.height) - top + 1;
   if (window->width < 1 || window->height < 1) return QHDR_ERR_INVALID_PARAM;
-  const bool packed = image.format == kPacked;
+  const bool packed = image.format == QVL_PAF_BGR24;
   window->plane[0] = Row<uint8_t>(image, 0, top) + left * (packed ? kPixelBytes : 1);
   if (!packed) window->plane[1] = Row<uint8_t>(image, 1, top / 2) + left;
   return QHDR_OK;
@@ -32,7 +31,7 @@ int FindWindow(const Image& image, const Rect* crop, Image* window) {
 
 Image PackedView(uint8_t* pixels, int width, int height) {
   Image view = {};
-  view.format = kPacked;
+  view.format = QVL_PAF_BGR24;
   view.width = width;
   view.height = height;
   view.plane[0] = pixels;
@@ -41,7 +40,8 @@ Image PackedView(uint8_t* pixels, int width, int height) {
 }
 
 int ToPacked(const Image& image, Image* packed) {
-  return image.format == kNv21 ? NV21ToBGR24Q5(&image, packed) : NV12ToBGR24Q5(&image, packed);
+  return image.format == QVL_PAF_NV21 ? NV21ToBGR24Q5(&image, packed)
+                                      : NV12ToBGR24Q5(&image, packed);
 }
 
 // Resizes and turns the frame before it is converted. Angles that aren't quarter turns
@@ -112,8 +112,10 @@ int PrepareByArea(void* mem, Image window, uint32_t rotation, Image* target) {
 
 int PrepareModelInput(void* mem, const Image& image, const Rect* crop, uint32_t rotation, bool area,
                       int width, int height, uint8_t* buffer) {
-  const bool packed = image.format == kPacked;
-  if (!packed && image.format != kNv12 && image.format != kNv21) return QHDR_ERR_INVALID_PARAM;
+  const bool packed = image.format == QVL_PAF_BGR24;
+  if (!packed && image.format != QVL_PAF_NV12 && image.format != QVL_PAF_NV21) {
+    return QHDR_ERR_INVALID_PARAM;
+  }
   if ((packed || area) && (rotation > 360 || rotation % 90 != 0)) return QHDR_ERR_INVALID_PARAM;
   Image window;
   QHDR_TRY(FindWindow(image, crop, &window));
