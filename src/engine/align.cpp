@@ -28,15 +28,6 @@ int WarpFrames(Run& run, int count) {
   return QHDR_OK;
 }
 
-int BuildPortraitMask(Run& run) {
-  QHDR_FACE& faces = run.runFaces.list;
-  QHDR_TRY(BuildFaceAndPortraitMasks(
-      run.mem, run.Frame(0), nullptr, kSmallScale, &run.callerFaces.list, &faces,
-      run.faceMask.get(), run.portraitMask.get(), FaceSource::kCaller, run.engine->modelRunner));
-  if (faces.count > 0) CutPortrait(run);
-  return QHDR_OK;
-}
-
 // The luma of a 10-bit frame as an 8-bit image, which is what local alignment takes.
 int MakeGray(const Run& run, const Image& frame, ImageGuard* gray) {
   QHDR_TRY(CreateImage(gray->out(), frame.width, frame.height, QVL_PAF_GRAY, run.mem));
@@ -67,13 +58,6 @@ int AlignLocally(Run& run) {
 }
 
 }  // namespace
-
-void CutPortrait(Run& run) {
-  constexpr int kPortrait = 128;
-  const Image& mask = *run.portraitMask;
-  ThresholdPlane(mask.plane[0], mask.width, mask.height, mask.pitch[0], run.portraitCut->plane[0],
-                 run.portraitCut->pitch[0], kPortrait);
-}
 
 void NarrowCovered(Run& run, int count, int ignored) {
   const auto lost = [ignored](int offset) { return offset > ignored ? offset : 0; };
@@ -131,7 +115,7 @@ int GlobalWarpStage(Run& run) {
   } else {
     QHDR_TRY(WarpFrames(run, run.inputCount));
   }
-  return BuildPortraitMask(run);
+  return MaskPeople(run, nullptr, FaceSource::kCaller);
 }
 
 int LocalAlignStage(Run& run) {

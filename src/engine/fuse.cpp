@@ -25,10 +25,7 @@ void Complete(const Run& run, QHDR_FUSION_CTX* fusion) {
 // The frames have changed since the mask was made. Without a new one the old one
 // serves.
 void RefreshPortraitMask(Run& run) {
-  (void)BuildFaceAndPortraitMasks(
-      run.mem, run.images[run.refIndex], run.smallImages[run.roles[0]].get(), kSmallScale,
-      &run.callerFaces.list, &run.runFaces.list, run.faceMask.get(), run.portraitMask.get(),
-      FaceSource::kCaller, run.engine->modelRunner);
+  (void)MaskPeople(run, run.smallImages[run.roles[0]].get(), FaceSource::kCaller);
 }
 
 // Three exposures on the CPU.

@@ -1,11 +1,11 @@
 // Finds where the aligned frames show different things, and the rectangles that are
 // worth a repair.
 #include "engine/run.h"
-#include "face/face_masks.h"
 #include "gpu/construct.h"
 #include "merge/diff_map.h"
 #include "merge/diff_mask.h"
 #include "merge/ghost_regions.h"
+#include "merge/gray_ops.h"
 
 namespace {
 
@@ -30,21 +30,19 @@ int FindOverGhosts(Run& run) {
 // for faces. What differs on faces is treated with more care.
 int FindMovedFaces(Run& run) {
   const Image& diffMap = *run.diffMap;
-  QHDR_FACE& faces = run.runFaces.list;
+  const QHDR_FACE& faces = run.runFaces.list;
   if (faces.count == 0) {
     int64_t large = 0;
     QHDR_TRY(HasLargeMaskRegion(run.mem, &diffMap, diffMap.width * diffMap.height / 8, &large));
-    if (large) {
-      // The run can do without faces, so a failed search doesn't end it.
-      (void)BuildFaceAndPortraitMasks(run.mem, run.Frame(0), nullptr, kSmallScale,
-                                      &run.callerFaces.list, &faces, run.faceMask.get(),
-                                      run.portraitMask.get(), FaceSource::kDetected,
-                                      run.engine->modelRunner);
-      if (faces.count > 0) CutPortrait(run);
-    }
+    // The run can do without faces, so a failed search doesn't end it.
+    if (large) (void)MaskPeople(run, nullptr, FaceSource::kDetected);
   }
   if (faces.count == 0) return QHDR_OK;
-  return RefineDiffMapByFaces(run.mem, run.smallImages[run.roles[0]].get(), run.portraitCut.get(),
+  constexpr int kPortrait = 128;
+  ImageGuard portrait;  // 0/255
+  QHDR_TRY(CreateImage(portrait.out(), diffMap.width, diffMap.height, QVL_PAF_GRAY, run.mem));
+  Threshold(run.portraitMask.get(), portrait.get(), kPortrait);
+  return RefineDiffMapByFaces(run.mem, run.smallImages[run.roles[0]].get(), portrait.get(),
                               run.faceMask.get(), run.ghostMap.get(), &diffMap, &faces,
                               kSmallScale);
 }

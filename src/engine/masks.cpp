@@ -42,6 +42,12 @@ int BrightenGain(const Image& reference, const Image& low) {
 
 }  // namespace
 
+int MaskPeople(Run& run, const Image* small, FaceSource source) {
+  return BuildFaceAndPortraitMasks(run.mem, run.Frame(0), small, kSmallScale, &run.callerFaces.list,
+                                   &run.runFaces.list, run.faceMask.get(), run.portraitMask.get(),
+                                   source, run.engine->modelRunner);
+}
+
 int EnlargeMask(const Run& run, const Image& mask, Image* full) {
   return GpuCopyRect(run.ocl, full->plane[0], full->width, full->height, full->pitch[0],
                      mask.plane[0], mask.width, mask.height, mask.pitch[0], nullptr, kSmallShift);

@@ -122,7 +122,6 @@ struct Run {
   SvmImageGuard diffAux;
   SvmImageGuard overGhostMap;  // the same with the over exposure
   SvmImageGuard portraitMask;
-  SvmImageGuard portraitCut;  // 0/255
   SvmImageGuard faceMask;
   SvmImageGuard ghostMap;  // 0/255: faces among the differences
 
@@ -186,8 +185,9 @@ std::span<const Stage> StagesOf(int bitDepth);
 // result over.
 [[nodiscard]] int FinishStage(Run& run);
 
-// Writes portraitMask as 0 and 255 into portraitCut.
-void CutPortrait(Run& run);
+// Writes runFaces and portraitMask from the frame of role 0.
+//   small  its small copy, or null to have one made
+[[nodiscard]] int MaskPeople(Run& run, const Image* small, FaceSource source);
 
 // Cuts off `covered` what a warp by the offsets leaves empty in the first `count` frames.
 // Borders of up to `ignored` pixels stay.

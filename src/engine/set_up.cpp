@@ -193,7 +193,7 @@ int WorkAllocStage(Run& run) {
     MMemSet(ghostMask->plane[0], 128, int64_t{ghostMask->pitch[0]} * ghostMask->height);
   }
   for (SvmImageGuard* mask : {&run.diffMap, &run.diffAux, &run.overGhostMap, &run.portraitMask,
-                              &run.portraitCut, &run.faceMask, &run.ghostMap}) {
+                              &run.faceMask, &run.ghostMap}) {
     QHDR_TRY(CreateSmall(run, QVL_PAF_GRAY, mask));
   }
   QHDR_TRY(CreateFull(run, frame.format, &run.warpWork));
