@@ -6,8 +6,8 @@
 #include "gpu/gpu_fusion.h"
 #include "gpu/gpu_low_chroma.h"
 #include "gpu/gpu_norm_low_over.h"
-#include "image/upscale.h"
 #include "merge/fusion.h"
+#include "merge/gray_ops.h"
 #include "merge/multires_fusion.h"
 
 namespace {
@@ -75,17 +75,13 @@ int FuseNormLowOver(Run& run) {
 
 // A normal exposure and two darker ones, with weights of finer steps.
 int FuseMultiRes(Run& run) {
-  const auto enlarge = [](const Image& mask, Image* full) {
-    ScaleCopyPlane(full->plane[0], full->width, full->height, full->pitch[0], mask.plane[0],
-                   mask.width, mask.height, mask.pitch[0], nullptr, kSmallShift);
-  };
   RefreshPortraitMask(run);
   Image* ghostMap = run.warpWork.get();
   Image* zigzag = run.workB.get();
   Image* portrait = run.workA.get();
-  enlarge(*run.ghostMaskSmall[run.roles[1]], ghostMap);
-  enlarge(*run.ghostMaskSmall[run.roles[4]], zigzag);
-  enlarge(*run.portraitMask, portrait);
+  Upscale(run.ghostMaskSmall[run.roles[1]].get(), ghostMap, kSmallShift);
+  Upscale(run.ghostMaskSmall[run.roles[4]].get(), zigzag, kSmallShift);
+  Upscale(run.portraitMask.get(), portrait, kSmallShift);
   QHDR_TRY(MultiResFusionY(run.mem, run.ocl, run.images, run.output, run.roles, ghostMap, zigzag));
   return MultiResFusionUV(run.mem, run.ocl, run.images, run.output, run.roles, ghostMap, zigzag,
                           portrait);

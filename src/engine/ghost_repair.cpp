@@ -5,7 +5,6 @@
 #include "engine/run.h"
 #include "image/crop.h"
 #include "image/histogram.h"
-#include "image/upscale.h"
 #include "merge/gray_ops.h"
 #include "merge/hidden_light.h"
 #include "merge/match_colors.h"
@@ -185,11 +184,9 @@ int RepairNormalByLow(Run& run) {
   }));
   if (run.maskGhostRects.count == 0) return QHDR_OK;
 
-  const Image& faces = *run.faceMask;
   ImageGuard keep;
   QHDR_TRY(CreateImage(keep.out(), normal->width, normal->height, QVL_PAF_GRAY, nullptr));
-  ScaleCopyPlane(keep->plane[0], keep->width, keep->height, keep->pitch[0], faces.plane[0],
-                 faces.width, faces.height, faces.pitch[0], nullptr, kSmallShift);
+  Upscale(run.faceMask.get(), keep.get(), kSmallShift);
   return RepairSideBySide(run.maskGhostRects, normal, [&](const Rect& rect, Image* out) {
     return run.tenBit() ? High_BlendNormImgRectMask_10Bit(run.mem, normal, low, mask, keep.get(),
                                                           out, rect, run.lumTorrent, run.bitDepth)
