@@ -12,7 +12,6 @@ struct Photo {
   QVL_OFFSCREEN image = {};
   std::vector<uint8_t> pixels;
 
-  Photo() = default;
   Photo(int width, int height);
   Photo(Photo&&) = default;
   Photo& operator=(Photo&&) = default;

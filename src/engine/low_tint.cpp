@@ -5,6 +5,7 @@
 #include "engine/run.h"
 #include "image/plane_ops.h"
 #include "image/row_bands.h"
+#include "image/yuv_rgb.h"
 
 namespace {
 
@@ -29,10 +30,10 @@ void TintBlock(uint8_t* above, uint8_t* below, uint8_t* u, uint8_t* v, int blueG
   };
   int sumU = 0, sumV = 0;
   for (uint8_t* luma : {above, above + 1, below, below + 1}) {
-    const int base = *luma * 32768 + 16384;
-    const int blue = apply(blueGain, Clamp8((base + 58065 * cb) >> 15));
-    const int green = Clamp8((base - 11277 * cb - 23401 * cr) >> 15);
-    const int red = apply(redGain, Clamp8((base + 45941 * cr) >> 15));
+    const Bgr colour = YuvToBgr(*luma, cb, cr);
+    const int blue = apply(blueGain, Clamp8(colour.b));
+    const int green = Clamp8(colour.g);
+    const int red = apply(redGain, Clamp8(colour.r));
     const int level = Clamp8((9798 * red + 19235 * green + 3736 * blue + 16384) >> 15);
     sumU += ((blue - level) * 18481 + 16384) >> 15;
     sumV += ((red - level) * 23364 + 16384) >> 15;
