@@ -3,7 +3,6 @@
 #include <benchmark/benchmark.h>
 
 #include <cstring>
-#include <vector>
 
 #include "image/box_filter.h"
 #include "image/clahe.h"

@@ -1,5 +1,4 @@
 // The end of a run: the crop, the last corrections, and what the caller gets.
-#include <algorithm>
 #include <utility>
 
 #include "engine/frame_copy.h"

@@ -1,7 +1,6 @@
 // Finds where the aligned frames show different things, and the rectangles that are
 // worth a repair.
 #include "engine/run.h"
-#include "gpu/construct.h"
 #include "merge/diff_map.h"
 #include "merge/diff_mask.h"
 #include "merge/ghost_regions.h"

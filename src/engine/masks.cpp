@@ -1,5 +1,4 @@
 // Prepares what the fusion weighs the frames by.
-#include <algorithm>
 #include <cmath>
 
 #include "engine/run.h"
