@@ -3,7 +3,6 @@
 #include "image/convert.h"
 #include "image/downscale.h"
 #include "image/histogram.h"
-#include "merge/gray_ops.h"
 
 namespace {
 
