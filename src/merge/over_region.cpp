@@ -1,7 +1,6 @@
 #include "merge/over_region.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "image/box_filter.h"
 #include "image/crop.h"
@@ -42,19 +41,7 @@ int BlendCut(void* mem, const Image* normal, const Image* recolored, Image* over
     MapPixels(
         weights.get(), [](int m) { return m ? 128 : 0; }, mask);
   } else {
-    ImageGuard smoothOver(mem), smoothRecolored(mem), smoothNormal(mem);
-    for (auto [smooth, image] :
-         {std::pair{&smoothOver, static_cast<const Image*>(over)},
-          std::pair{&smoothRecolored, recolored}, std::pair{&smoothNormal, normal}}) {
-      QHDR_TRY(CreateImage(smooth->out(), over->width, over->height, QVL_PAF_GRAY, mem));
-      QHDR_TRY(BoxFilter(mem, image, smooth->get(), 1, nullptr));
-    }
-    MapPixels(
-        weights.get(),
-        [&](int m, int o, int r, int n) {
-          return m ? DifferenceWeight(std::min(std::abs(o - r), std::abs(overToNormal[o] - n))) : 0;
-        },
-        mask, smoothOver.get(), smoothRecolored.get(), smoothNormal.get());
+    QHDR_TRY(WeighDifferences(mem, over, normal, recolored, overToNormal, mask, weights.get()));
   }
   QHDR_TRY(GrowWeights(mem, weights.get(), 2));
   BlendByWeight(over, recolored, weights.get());

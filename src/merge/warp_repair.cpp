@@ -135,24 +135,14 @@ int ReduceOffsetMask(void* mem, Image* diff, const int32_t* offX, const int32_t*
 
 int HighGhostBlend(void* mem, const Image* a, Image* b, const Image* c, Image* d, Image* e,
                    const Image* mask, const uint8_t lut[256], const int32_t*, const int32_t*, int) {
-  ImageGuard weights(mem), smoothA(mem), smoothB(mem), smoothD(mem);
-  for (ImageGuard* image : {&weights, &smoothA, &smoothB, &smoothD}) {
-    QHDR_TRY(CreateImage(image->out(), a->width, a->height, QVL_PAF_GRAY, mem));
-  }
+  ImageGuard weights(mem);
+  QHDR_TRY(CreateImage(weights.out(), a->width, a->height, QVL_PAF_GRAY, mem));
   // In highlights the matched brightness is a better guess than the matched colours.
   MapPixels(
       weights.get(), [](int y) { return 2 * std::max(y - 192, 0); }, a);
   BlendByWeight(b, c, weights.get());
 
-  QHDR_TRY(BoxFilter(mem, a, smoothA.get(), 1, nullptr));
-  QHDR_TRY(BoxFilter(mem, b, smoothB.get(), 1, nullptr));
-  QHDR_TRY(BoxFilter(mem, d, smoothD.get(), 1, nullptr));
-  MapPixels(
-      weights.get(),
-      [&](int m, int yA, int yB, int yD) {
-        return m ? DifferenceWeight(std::min(std::abs(yD - yB), std::abs(yA - lut[yD]))) : 0;
-      },
-      mask, smoothA.get(), smoothB.get(), smoothD.get());
+  QHDR_TRY(WeighDifferences(mem, d, a, b, lut, mask, weights.get()));
   QHDR_TRY(GrowWeights(mem, weights.get(), 2));
   BlendByWeight(d, b, weights.get());
   BlendByWeight(e, a, weights.get());

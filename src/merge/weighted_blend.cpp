@@ -1,5 +1,8 @@
 #include "merge/weighted_blend.h"
 
+#include <cstdlib>
+#include <utility>
+
 #include "image/box_filter.h"
 #include "image/format.h"
 
@@ -12,6 +15,24 @@ void BlendByWeight(Image* a, const Image* b, const Image* weights) {
   } else {
     BlendPlanes<uint8_t>(a, b, weights, a, mix);
   }
+}
+
+int WeighDifferences(void* mem, const Image* image, const Image* other, const Image* recolored,
+                     const uint8_t lut[256], const Image* mask, Image* weights) {
+  ImageGuard smooth(mem), smoothOther(mem), smoothRecolored(mem);
+  for (auto [from, to] : {std::pair{image, &smooth}, std::pair{other, &smoothOther},
+                          std::pair{recolored, &smoothRecolored}}) {
+    QHDR_TRY(CreateImage(to->out(), image->width, image->height, QVL_PAF_GRAY, mem));
+    QHDR_TRY(BoxFilter(mem, from, to->get(), 1, nullptr));
+  }
+  MapPixels(
+      weights,
+      [&](int m, int y, int otherY, int recoloredY) {
+        const int difference = std::min(std::abs(y - recoloredY), std::abs(lut[y] - otherY));
+        return m ? DifferenceWeight(difference) : 0;
+      },
+      mask, smooth.get(), smoothOther.get(), smoothRecolored.get());
+  return QHDR_OK;
 }
 
 int GrowWeights(void* mem, Image* weights, int pixels) {

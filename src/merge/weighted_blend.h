@@ -17,6 +17,15 @@ inline int DifferenceWeight(int difference) {
   return difference < 24 ? 8 * difference - 64 : 128;
 }
 
+// Weighs, inside the mask, how far a crop shows something else than another exposure's.
+// Noise is smoothed away first.
+//   recolored  the other crop in the image's colours
+//   lut        maps the image's levels onto the other crop's
+// Returns 0 or 4.
+[[nodiscard]] int WeighDifferences(void* mem, const Image* image, const Image* other,
+                                   const Image* recolored, const uint8_t lut[256],
+                                   const Image* mask, Image* weights);
+
 // Widens the weights by some pixels and softens their edges. Returns 0 or 4.
 [[nodiscard]] int GrowWeights(void* mem, Image* weights, int pixels);
 
