@@ -1,4 +1,4 @@
-// Result codes inside the library: passing them up, and naming them.
+// Passing result codes up inside the library.
 #pragma once
 
 #include "qel_hdr.h"
@@ -8,6 +8,3 @@
   do {                                                \
     if (const int qhdrCode = (step)) return qhdrCode; \
   } while (false)
-
-// The name of a result code ("QHDR_ERR_IMAGE"), or "unnamed code".
-const char* ResultName(int code);
