@@ -7,6 +7,7 @@
 #include "image/lookup_table.h"
 #include "image/plane_ops.h"
 #include "image/row_bands.h"
+#include "image/yuv_rgb.h"
 #include "platform/memory.h"
 
 namespace {
@@ -107,10 +108,10 @@ void RecolourBlocks(const Image& src, const Image& dst, int y, const BgrLuts& lu
     int vSum = 0;
     for (int i = 0; i < 4; ++i) {
       const int column = x + (i & 1);
-      const int luma = Row<uint8_t>(src, 0, y + i / 2)[column] * 32768 + kHalf;
-      const int b = luts.b[ToByte((luma + 58065 * u) >> 15)];
-      const int g = luts.g[ToByte((luma - 11277 * u - 23401 * v) >> 15)];
-      const int r = luts.r[ToByte((luma + 45941 * v) >> 15)];
+      const Bgr old = YuvToBgr(Row<uint8_t>(src, 0, y + i / 2)[column], u, v);
+      const int b = luts.b[ToByte(old.b)];
+      const int g = luts.g[ToByte(old.g)];
+      const int r = luts.r[ToByte(old.r)];
       const int newLuma = (19235 * g + 9798 * r + 3736 * b + kHalf) >> 15;
       Row<uint8_t>(dst, 0, y + i / 2)[column] = static_cast<uint8_t>(newLuma);
       uSum += ((b - newLuma) * 18481 + kHalf) >> 15;
