@@ -4,19 +4,16 @@
 #include <array>
 #include <type_traits>
 
+#include "image/for_pixels.h"
 #include "image/window_sums.h"
 
 namespace {
 
 // A plane, seen from the corner of the area that is filtered.
 template <typename Sample>
-struct View {
-  View(Sample* plane, int pitch, const Rect& area)
-      : corner(plane + int64_t{area.top} * pitch + area.left), pitch(pitch) {}
-  Sample* row(int y) const { return corner + int64_t{y} * pitch; }
-  Sample* corner;
-  int pitch;
-};
+PlaneView<Sample> ViewFrom(const Rect& area, Sample* plane, int pitch) {
+  return {plane + int64_t{area.top} * pitch + area.left, pitch};
+}
 
 // Not a number, from a flat guide without eps, counts as 0.
 double ClampSlope(double value, double limit) {
@@ -60,8 +57,8 @@ int LinearFit::Fit(void* mem, const Sample* guide, int pitchGuide, const Sample*
   const size_t pixels = size_t(width_) * height_;
   if (!slopes_.Allocate(mem, pixels) || !offsets_.Allocate(mem, pixels)) return QHDR_ERR_NO_MEMORY;
 
-  const View<const Sample> guides(guide, pitchGuide, area);
-  const View<const Sample> sources(src, pitchSrc, area);
+  const auto guides = ViewFrom(area, guide, pitchGuide);
+  const auto sources = ViewFrom(area, src, pitchSrc);
   const auto terms = [=](int y) {
     return [p = sources.row(y), i = guides.row(y)](int x) {
       return std::array<int, 4>{p[x], i[x], i[x] * p[x], i[x] * i[x]};
@@ -127,8 +124,8 @@ int Filter(void* mem, const Sample* guide, const Sample* src, Sample* dst, int p
            int pitchSrc, int pitchDst, int r, const Rect& area, double eps) {
   LinearFit fit;
   QHDR_TRY(fit.Fit(mem, guide, pitchGuide, src, pitchSrc, area, r, static_cast<int>(eps)));
-  const View<const Sample> guides(guide, pitchGuide, area);
-  const View<Sample> results(dst, pitchDst, area);
+  const auto guides = ViewFrom(area, guide, pitchGuide);
+  const auto results = ViewFrom(area, dst, pitchDst);
   return fit.ForMeans(mem, [&](int y, const int32_t* slopes, const int32_t* offsets) {
     const Sample* in = guides.row(y);
     Sample* out = results.row(y);
@@ -167,8 +164,8 @@ int GuidedFilter16AB(void* mem, const int16_t* guide, const int16_t* src, int16_
   const Rect area = rect ? *rect : Rect{0, 0, width, height};
   LinearFit fit;
   QHDR_TRY(fit.Fit(mem, guide, pitchGuide, src, pitchSrc, area, r, static_cast<int>(eps)));
-  const View<int16_t> slopesOut(meanA, width, area);
-  const View<int16_t> offsetsOut(meanB, width, area);
+  const auto slopesOut = ViewFrom(area, meanA, width);
+  const auto offsetsOut = ViewFrom(area, meanB, width);
   return fit.ForMeans(mem, [&](int y, const int32_t* slopes, const int32_t* offsets) {
     std::copy_n(slopes, Width(area), slopesOut.row(y));
     std::copy_n(offsets, Width(area), offsetsOut.row(y));
