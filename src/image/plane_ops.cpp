@@ -192,6 +192,7 @@ void ReplicateOutsideRect(Sample* data, int width, int height, int pitch, const 
 }
 template void ReplicateOutsideRect(uint8_t*, int, int, int, const Rect*);
 template void ReplicateOutsideRect(uint16_t*, int, int, int, const Rect*);
+template void ReplicateOutsideRect(int32_t*, int, int, int, const Rect*);
 
 void MinFilter3x3InPlace(uint8_t* data, int width, int height, int pitch) {
   FilterExtremum(Extremum::kMin, nullptr, data, data, width, height, pitch, 1, 0);

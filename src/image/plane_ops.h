@@ -77,7 +77,7 @@ uint32_t DilateMask(uint8_t* data, int pitch, int width, int height, int r, cons
 uint32_t ErodeMask(uint8_t* data, int pitch, int width, int height, int r, const Rect* rect);
 
 // Gives every pixel outside the rectangle the value of the nearest one inside.
-// A null or empty rectangle does nothing. Samples are uint8_t or uint16_t.
+// A null or empty rectangle does nothing. Samples are uint8_t, uint16_t or int32_t.
 template <typename Sample>
 void ReplicateOutsideRect(Sample* data, int width, int height, int pitch, const Rect* rect);
 

@@ -108,13 +108,10 @@ void WriteOffsetMaps(const FlowGrid& grid, float scale, int columns, int rows, i
                      int32_t* offY) {
   const int width = grid.width();
   const int height = grid.height();
+  const Rect written = {0, 0, width, height};
   const auto write = [&](const float* flow, int32_t* map) {
     FloatMapToInt(flow, width, height, width, map, columns, scale);
-    const auto line = [&](int row) { return map + int64_t{row} * columns; };
-    for (int row = 0; row < height; ++row) {
-      std::fill(line(row) + width, line(row) + columns, line(row)[width - 1]);
-    }
-    for (int row = height; row < rows; ++row) std::copy_n(line(height - 1), columns, line(row));
+    ReplicateOutsideRect(map, columns, rows, columns, &written);
   };
   write(grid.x(), offX);
   write(grid.y(), offY);
