@@ -11,7 +11,7 @@ template <typename Sample>
 int Filter(void* mem, const Sample* src, Sample* dst, int width, int height, int srcPitch,
            int dstPitch, int r, const Rect* rect, int gain, int highest) {
   const Rect area = rect ? *rect : Rect{0, 0, width, height};
-  if (Width(area) < 1 || Height(area) < 1) return QHDR_OK;
+  if (IsEmpty(area)) return QHDR_OK;
   const Sample* in = src + int64_t{area.top} * srcPitch + area.left;
 
   // Windows read pixels that are already filtered when the filter works in place.

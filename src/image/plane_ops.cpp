@@ -181,7 +181,7 @@ uint32_t ErodeMask(uint8_t* data, int pitch, int width, int height, int r, const
 
 template <typename Sample>
 void ReplicateOutsideRect(Sample* data, int width, int height, int pitch, const Rect* rect) {
-  if (!rect || Width(*rect) < 1 || Height(*rect) < 1) return;
+  if (!rect || IsEmpty(*rect)) return;
   const auto row = [&](int y) { return data + int64_t{y} * pitch; };
   for (int y = rect->top; y < rect->bottom; ++y) {
     std::fill_n(row(y), rect->left, row(y)[rect->left]);

@@ -1,7 +1,6 @@
 #include "image/rank_filter.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "image/extremum_filter.h"
 #include "image/row_bands.h"

@@ -190,7 +190,7 @@ int WarpByMotionField(void* mem, Image* src, Image* dst, const int32_t* offX, co
   const bool tenBit = src->format == QVL_PAF_P010_LSB;
   if (!tenBit && src->format != QVL_PAF_NV12 && src->format != QVL_PAF_NV21) return QHDR_OK;
   const Rect area = rect ? *rect : Rect{0, 0, src->width, src->height};
-  if (Width(area) <= 0 || Height(area) <= 0) return QHDR_OK;
+  if (IsEmpty(area)) return QHDR_OK;
 
   const OffsetMap map(*src, offX, offY, blockSize);
   ImageGuard copy(mem);
