@@ -1,4 +1,6 @@
 // Combines tensors element by element; extents of 1 are repeated.
+#include <optional>
+
 #include "nn/cpu/activation.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/call.h"
@@ -38,13 +40,13 @@ void fold(Element* out, const Element* in, int step, int count, Combine combine)
 }
 
 template <typename Element, typename Combine>
-void combine_all(const kelp_tensor& out, const operand<Element>* const* in, uint32_t count,
+void combine_all(const kelp_tensor& out, const std::optional<operand<Element>>* in, uint32_t count,
                  Combine combine) {
   const tensor_view<Element> to(out);
   for_each_row(to.dims, [&](int n, int c, int h) {
     Element* row = to.row(n, c, h);
-    const Element* first = in[0]->row(n, c, h);
-    for (int x = 0; x < to.dims.w; ++x) row[x] = first[x * in[0]->step()];
+    fold(row, in[0]->row(n, c, h), in[0]->step(), to.dims.w,
+         [](Element, Element value) { return value; });
     for (uint32_t i = 1; i < count; ++i) {
       fold(row, in[i]->row(n, c, h), in[i]->step(), to.dims.w, combine);
     }
@@ -55,13 +57,12 @@ template <typename Element>
 uint32_t run_float(const shape_rule_context& s, kelp_net* net, const kelp_layer& layer,
                    const kelp_tensor& out) {
   const uint32_t count = layer.inputs.count;
-  alignas(operand<Element>) char storage[max_inputs][sizeof(operand<Element>)];
-  const operand<Element>* in[max_inputs];
+  std::optional<operand<Element>> in[max_inputs];
   for (uint32_t i = 0; i < count; ++i) {
     const kelp_tensor* tensor = bound_input(net, layer, i);
     if (!tensor) return kelp_not_ready;
     if (tensor->dtype != out.dtype) return kelp_unsupported;
-    in[i] = new (storage[i]) operand<Element>(*tensor);
+    in[i].emplace(*tensor);
   }
   switch (s.w(8).v) {
     case product:
