@@ -3,25 +3,15 @@
 #include <cstring>
 
 #include "nn/core/image_layouts.h"
-#include "nn/cpu/half.h"
+#include "nn/cpu/elements.h"
 #include "nn/cpu/operators.h"
 
 namespace {
 
-struct half {
-  uint16_t bits;
-};
-
 template <typename To, typename From>
 To convert(From value) {
-  if constexpr (std::is_same_v<To, From>) {
-    return value;
-  } else if constexpr (std::is_same_v<From, half>) {
-    return convert<To>(cpu_f16_to_f32(value.bits));
-  } else if constexpr (std::is_same_v<To, half>) {
-    return {cpu_f32_to_f16(static_cast<float>(value))};
-  } else if constexpr (std::is_same_v<To, uint8_t>) {
-    return value > 0 ? static_cast<uint8_t>(std::min(value, 255.0f)) : 0;  // NaN gives 0
+  if constexpr (std::is_same_v<To, uint8_t> && is_float_element<From>) {
+    return value > 0 ? static_cast<uint8_t>(std::min<float>(value, 255)) : 0;  // NaN gives 0
   } else {
     return static_cast<To>(value);
   }
@@ -97,11 +87,11 @@ uint32_t copy_view(const kelp_dims& dims, const kelp_view& to, const kelp_view& 
     uint32_t (*copy)(const kelp_dims&, const kelp_view&, const kelp_view&);
   };
   static constexpr pair pairs[] = {
-      {kelp_f32, kelp_f32, copy<float, float>},     {kelp_f16, kelp_f16, copy<half, half>},
+      {kelp_f32, kelp_f32, copy<float, float>},     {kelp_f16, kelp_f16, copy<f16, f16>},
       {kelp_u8, kelp_u8, copy<uint8_t, uint8_t>},   {kelp_u16, kelp_u16, copy<uint16_t, uint16_t>},
-      {kelp_i32, kelp_i32, copy<int32_t, int32_t>}, {kelp_f16, kelp_u8, copy<half, uint8_t>},
-      {kelp_f16, kelp_f32, copy<half, float>},      {kelp_f32, kelp_u8, copy<float, uint8_t>},
-      {kelp_f32, kelp_f16, copy<float, half>},      {kelp_u8, kelp_f16, copy<uint8_t, half>},
+      {kelp_i32, kelp_i32, copy<int32_t, int32_t>}, {kelp_f16, kelp_u8, copy<f16, uint8_t>},
+      {kelp_f16, kelp_f32, copy<f16, float>},       {kelp_f32, kelp_u8, copy<float, uint8_t>},
+      {kelp_f32, kelp_f16, copy<float, f16>},       {kelp_u8, kelp_f16, copy<uint8_t, f16>},
       {kelp_u8, kelp_f32, copy<uint8_t, float>},
   };
   for (const pair& p : pairs) {
