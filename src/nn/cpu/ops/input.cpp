@@ -5,11 +5,6 @@
 
 namespace {
 
-// The last plane counts too: operators read a tensor's padding.
-bool same_geometry(const kelp_strides& a, const kelp_strides& b) {
-  return a.n == b.n && a.c == b.c && a.h == b.h && a.w == b.w;
-}
-
 // A picture that the tensor can take over: luma and chroma must lie alike.
 bool can_adopt_picture(const kelp_binding& user, const kelp_tensor& tensor) {
   const int64_t row = round_up(user.dims.w, user.align[0]);

@@ -11,6 +11,12 @@ struct kelp_view {
   kelp_strides strides;  // in elements
 };
 
+// Whether a tensor can take a buffer over. The last plane counts too: operators read a
+// tensor's padding.
+inline bool same_geometry(const kelp_strides& a, const kelp_strides& b) {
+  return a.n == b.n && a.c == b.c && a.h == b.h && a.w == b.w;
+}
+
 // Copies all elements, converting 8-bit integers and floats of both sizes into
 // each other. Floats become integers by truncation within 0 to 255. Returns 101
 // for any other pair of types.

@@ -21,8 +21,7 @@ bool same_arrangement(const kelp_binding& user, const kelp_tensor& tensor) {
 }
 
 bool same_geometry(const kelp_binding& user, const kelp_tensor& tensor) {
-  const kelp_strides a = user_strides(user), b = tensor_strides(tensor);
-  return user.dtype == tensor.dtype && a.n == b.n && a.c == b.c && a.h == b.h && a.w == b.w;
+  return user.dtype == tensor.dtype && same_geometry(user_strides(user), tensor_strides(tensor));
 }
 
 // A tensor takes the caller's element type when its place in the workspace holds it.
