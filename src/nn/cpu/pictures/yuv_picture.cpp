@@ -37,46 +37,41 @@ void set_planes(yuv_picture* p, const uint8_t* first, const uint8_t* second, boo
              height);
 }
 
-bool same_batch(const kelp_tensor& a, const kelp_tensor& b) {
-  return b.dtype == kelp_u8 && a.dims.n == b.dims.n && a.dims.c == b.dims.c;
-}
-
-}  // namespace
-
-yuv_picture packed_picture(yuv_form form, const uint8_t* data, int width, int height,
-                           int64_t pitch) {
-  yuv_picture p = {};
-  p.y = data;
-  p.width = width;
-  p.height = height;
-  p.y_pitch = pitch;
-  p.y_step = 1;
-  const int64_t plane = pitch * height;
+// Chroma that follows the luma in one buffer.
+void set_packed_chroma(yuv_picture* p, yuv_form form, bool v_first) {
+  const uint8_t* data = p->y;
+  const int width = p->width, height = p->height;
+  const int64_t pitch = p->y_pitch, plane = pitch * height;
   switch (form) {
     case yuv_form::y_uv:
-      set_pairs(&p, data + plane, false);
+      set_pairs(p, data + plane, v_first);
       break;
     case yuv_form::y_u_v:
     case yuv_form::y_v_u:
-      set_planes(&p, data + plane, data + plane + plane / 4, form == yuv_form::y_v_u, pitch / 2, 0,
+      set_planes(p, data + plane, data + plane + plane / 4, form == yuv_form::y_v_u, pitch / 2, 0,
                  static_cast<int>(std::min<int64_t>((width + 1) / 2, pitch / 2)), height & ~1);
       break;
     case yuv_form::y_u_v_422:
-      set_planes(&p, data + plane, data + plane + plane / 2, false, pitch, width / 2, width / 2,
+      set_planes(p, data + plane, data + plane + plane / 2, false, pitch, width / 2, width / 2,
                  height);
       break;
     case yuv_form::yuyv:
     case yuv_form::uyvy: {
       const bool luma_first = form == yuv_form::yuyv;
-      p.y += !luma_first;
-      p.y_step = 2;
-      set_chroma(&p, data + luma_first, data + luma_first + 2, 4, 2 * pitch, pitch,
+      p->y += !luma_first;
+      p->y_step = 2;
+      set_chroma(p, data + luma_first, data + luma_first + 2, 4, 2 * pitch, pitch,
                  static_cast<int>(std::min<int64_t>((width + 1) / 2, pitch / 4)), height);
       break;
     }
   }
-  return p;
 }
+
+bool same_batch(const kelp_tensor& a, const kelp_tensor& b) {
+  return b.dtype == kelp_u8 && a.dims.n == b.dims.n && a.dims.c == b.dims.c;
+}
+
+}  // namespace
 
 uint32_t find_pictures(const op_call& call, yuv_form form, yuv_pictures* pictures, int height) {
   const kelp_tensor& luma = call.in;
@@ -86,6 +81,11 @@ uint32_t find_pictures(const op_call& call, yuv_form form, yuv_pictures* picture
   const bool in_one_row = form == yuv_form::yuyv || form == yuv_form::uyvy;
   const uint32_t count = call.layer.inputs.count;
   pictures->luma_item = pictures->chroma_item = strides.n;
+  yuv_picture& p = pictures->first;
+  p = {};
+  p.y = data;
+  p.y_pitch = strides.h;
+  p.y_step = 1;
 
   if (count == 1) {
     const bool known = luma.layout == packed_vu || luma.layout == packed_uv;
@@ -98,18 +98,17 @@ uint32_t find_pictures(const op_call& call, yuv_form form, yuv_pictures* picture
                            : form == yuv_form::y_u_v_422 ? plane
                                                          : plane / 2;
     if (plane + chroma > strides.n || width < 1) return kelp_bad_argument;
-    pictures->first = packed_picture(form, data, width, height, strides.h);
-    if (form == yuv_form::y_uv) {
-      set_pairs(&pictures->first, data + plane, luma.layout == packed_vu);
-    }
+    p.width = width;
+    p.height = height;
+    set_packed_chroma(&p, form, luma.layout == packed_vu);
     return kelp_ok;
   }
 
   // Planes: shape inference saw to their number and layouts.
   const kelp_tensor* second = bound_input(call.net, call.layer, 1);
   if (in_one_row || !second || !same_batch(luma, *second)) return kelp_bad_argument;
-  yuv_picture& p = pictures->first;
-  p = packed_picture(form, data, d.w, d.h, strides.h);
+  p.width = d.w;
+  p.height = d.h;
   auto* chroma = reinterpret_cast<const uint8_t*>(second->ptr);
   const kelp_strides chroma_strides = tensor_strides(*second);
   pictures->chroma_item = chroma_strides.n;

@@ -51,8 +51,3 @@ struct yuv_pictures {
 // packed picture's height is its tensor's unless `height` says otherwise. 2 when
 // the planes don't belong together or are too small, 101 for an unknown order.
 uint32_t find_pictures(const op_call& call, yuv_form form, yuv_pictures* pictures, int height = 0);
-
-// A view of one picture's tensor memory: `data` is the luma plane or the packed
-// pixels, `pitch` its rows.
-yuv_picture packed_picture(yuv_form form, const uint8_t* data, int width, int height,
-                           int64_t pitch);
