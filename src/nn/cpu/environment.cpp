@@ -5,6 +5,7 @@
 #include "nn/core/arena.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/selector.h"
+#include "nn/cpu/support.h"
 
 namespace {
 
@@ -137,7 +138,7 @@ bool kelp_cpu_plan_holds(const kelp_net* net, uint32_t buffer, uint64_t bytes) {
 
 uint32_t kelp_cpu_env_reserve(kelp_net* net, kelp_ref ref, uint32_t bytes) {
   kelp_cpu_env* env = env_at(net, ref);
-  const uint64_t size = (uint64_t{bytes} + span_unit - 1) / span_unit * span_unit;
+  const int64_t size = round_up(bytes, span_unit);
   if (size > plan_bytes) return 0;
   const uint32_t offset = kelp_pool_alloc(net, env->plan_pool, static_cast<uint32_t>(size));
   if (offset) env->work_bytes = std::max(env->work_bytes, offset + static_cast<uint32_t>(size));
@@ -145,7 +146,7 @@ uint32_t kelp_cpu_env_reserve(kelp_net* net, kelp_ref ref, uint32_t bytes) {
 }
 
 void kelp_cpu_env_return(kelp_net* net, kelp_ref ref, uint32_t offset, uint32_t bytes) {
-  const uint32_t size = (bytes + span_unit - 1) / span_unit * span_unit;
+  const auto size = static_cast<uint32_t>(round_up(bytes, span_unit));
   kelp_pool_free(net, env_at(net, ref)->plan_pool, offset, size);
 }
 

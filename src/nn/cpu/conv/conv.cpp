@@ -11,8 +11,6 @@ using arithmetic_of = std::conditional_t<
     std::is_same_v<Element, float>, float_arithmetic,
     std::conditional_t<std::is_same_v<Element, f16>, half_arithmetic, integer_arithmetic>>;
 
-int round_up_to(int value, int unit) { return (value + unit - 1) / unit * unit; }
-
 // Every step-th element; the compiler makes vector code where it knows the step.
 template <int step = 0, typename Element, typename Value>
 void copy_every(int runtime_step, const Element* from, int count, Value* to) {
@@ -64,7 +62,8 @@ class convolution {
   explicit convolution(const conv_args<Element>& args)
       : a(args),
         taps(a.kernel_h * a.kernel_w),
-        phase((a.kernel_w - 1) * a.dilation_w / a.stride_w + 1 + round_up_to(a.out_w, wide_tile)),
+        phase((a.kernel_w - 1) * a.dilation_w / a.stride_w + 1 +
+              static_cast<int>(round_up(a.out_w, wide_tile))),
         phases(std::min(a.stride_w, (a.kernel_w - 1) * a.dilation_w + 1)),
         row(phase * phases),
         rows((a.out_h - 1) * a.stride_h + (a.kernel_h - 1) * a.dilation_h + 1),
@@ -116,7 +115,7 @@ class convolution {
   int64_t sum_count() const {
     return std::is_same_v<Element, float> ? 0 : int64_t{block_channels} * a.out_w;
   }
-  int64_t tap_room() const { return round_up_to(taps, 16); }
+  int64_t tap_room() const { return round_up(taps, 16); }
 
   // Output channels from `first` on; depthwise ones come one by one.
   void sum(const window_source<Value>& source, const row_grid& grid, int first, int count) {
