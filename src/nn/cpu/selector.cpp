@@ -2,7 +2,6 @@
 #include "nn/cpu/selector.h"
 
 #include <algorithm>
-#include <bit>
 #include <iterator>
 
 #include "nn/core/catalogue.h"

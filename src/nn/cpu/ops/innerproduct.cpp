@@ -66,8 +66,8 @@ uint32_t run_typed(const op_call& call) {
   const bool has_bias = call.s.w(11) != 0;
   const auto* bias =
       has_bias ? constant_values<bias_type<Element>>(call.net, call.layer, 1, outputs) : nullptr;
-  const quantisation q = {call.in.zero_point & 0xFF, matrix->zero_point & 0xFF,
-                          call.out.zero_point & 0xFF, call.s.w(8).v, call.s.w(9).v};
+  const quantisation q = {in.zero_point, zero_point_of(*matrix), out.zero_point, call.s.w(8).v,
+                          call.s.w(9).v};
   if (weight_count != inner * outputs || !weights || (has_bias && !bias) ||
       (quantised && (q.shift < 0 || q.shift > 63))) {
     return kelp_bad_argument;

@@ -159,15 +159,15 @@ class convolution3d {
       }
       const Element* from =
           item + row / padded_.height / padded_.depth * s.c + plane * s.d + h * s.h;
-      for (int x = 0; x < layer_.w.before; ++x) {
-        const int w = border_place(layer_.outside, x - layer_.w.before, d.w);
-        to[x] = w < 0 ? constant : from[w];
-      }
+      const auto fill_border = [&](int begin, int end) {
+        for (int x = begin; x < end; ++x) {
+          const int w = border_place(layer_.outside, x - layer_.w.before, d.w);
+          to[x] = w < 0 ? constant : from[w];
+        }
+      };
+      fill_border(0, layer_.w.before);
       std::copy_n(from, d.w, to + layer_.w.before);
-      for (int x = layer_.w.before + d.w; x < padded_.width; ++x) {
-        const int w = border_place(layer_.outside, x - layer_.w.before, d.w);
-        to[x] = w < 0 ? constant : from[w];
-      }
+      fill_border(layer_.w.before + d.w, padded_.width);
     }
     return true;
   }
