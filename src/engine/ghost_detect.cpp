@@ -1,6 +1,7 @@
 // Finds where the aligned frames show different things, and the rectangles that are
 // worth a repair.
 #include "engine/run.h"
+#include "image/histogram.h"
 #include "merge/diff_map.h"
 #include "merge/diff_mask.h"
 #include "merge/ghost_regions.h"
@@ -46,15 +47,6 @@ int FindMovedFaces(Run& run) {
                               kSmallScale);
 }
 
-bool MostlyDifferent(const Image& diffMap) {
-  int different = 0;
-  for (int y = 0; y < diffMap.height; ++y) {
-    const uint8_t* row = Row<uint8_t>(diffMap, 0, y);
-    for (int x = 0; x < diffMap.width; ++x) different += row[x] != 0;
-  }
-  return different > diffMap.width * diffMap.height >> 2;
-}
-
 // Against the only other frame, which is darker.
 int CompareExposurePair(Run& run) {
   const int low = run.roles[1];
@@ -65,7 +57,10 @@ int CompareExposurePair(Run& run) {
   QHDR_TRY(CalcLumTorrent(run.mem, reference, aligned, &run.lumTorrent, 8, &valid));
   QHDR_TRY(CalcDiffMap(run.mem, reference, aligned, run.diffMap.get(), run.diffAux.get(),
                        kSmallScale, run.lumTorrent, scene, &valid));
-  run.giveUpFlag = run.alignFailed[low] || (run.tenBit() && MostlyDifferent(*run.diffMap));
+  const Image& diffMap = *run.diffMap;
+  run.giveUpFlag =
+      run.alignFailed[low] ||
+      (run.tenBit() && CountAbove(diffMap, 0) > diffMap.width * diffMap.height >> 2);
   QHDR_TRY(FindMovedFaces(run));
   QHDR_TRY(SGR_BuildGhostMaps(run.mem, run.diffMap.get(), reference, aligned, run.ghostMap.get(),
                               run.portraitMask.get(), run.lumTorrent, run.ghostMaskSmall[low].get(),

@@ -5,6 +5,7 @@
 #include "gpu/construct.h"
 #include "gpu/gpu_brighten.h"
 #include "image/downscale.h"
+#include "image/histogram.h"
 #include "image/plane_ops.h"
 #include "merge/diff_mask.h"
 #include "merge/hidden_light.h"
@@ -19,15 +20,6 @@ struct Colours {
   SvmImageGuard blend;  // where the frame is rebuilt from the reference
   uint32_t blue[256], green[256], red[256];
 };
-
-int CountAbove(const Image& image, int level) {
-  int count = 0;
-  for (int y = 0; y < image.height; ++y) {
-    const uint8_t* row = Row<uint8_t>(image, 0, y);
-    for (int x = 0; x < image.width; ++x) count += row[x] > level;
-  }
-  return count;
-}
 
 // The more of the reference is clipped, and the less the low exposure has bright
 // areas of its own, the more the low one is brightened. In 1/256.

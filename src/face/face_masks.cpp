@@ -9,6 +9,7 @@
 #include "image/convert.h"
 #include "image/downscale.h"
 #include "image/guided_filter.h"
+#include "image/histogram.h"
 #include "image/mask_regions.h"
 #include "image/plane_ops.h"
 
@@ -50,15 +51,6 @@ void CopyFaces(const QHDR_FACE& from, QHDR_FACE* to) {
     to->orientation[i] = from.orientation[i];
     to->rects[i] = from.rects[i];
   }
-}
-
-int64_t CountForeground(const Image& mask, const Rect& rect) {
-  int64_t count = 0;
-  for (int y = rect.top; y < rect.bottom; ++y) {
-    const uint8_t* row = Row<uint8_t>(mask, 0, y);
-    for (int x = rect.left; x < rect.right; ++x) count += row[x] != 0;
-  }
-  return count;
 }
 
 // Whether the frames differ in a good part of what is portrait inside the faces.
@@ -104,7 +96,7 @@ void FillMissedFaces(const Image& mask, const QHDR_FACE& faces) {
   bool missed[kMaxFaces];
   for (int i = 0; i < faces.count; ++i) {
     const Rect& rect = faces.rects[i];
-    missed[i] = Height(rect) > 0 && CountForeground(mask, rect) < Width(rect) * Height(rect) >> 2;
+    missed[i] = Height(rect) > 0 && CountAbove(mask, 0, &rect) < Width(rect) * Height(rect) >> 2;
   }
   for (int i = 0; i < faces.count; ++i) {
     const Rect& rect = faces.rects[i];
@@ -173,7 +165,7 @@ int BuildFaceAndPortraitMasks(void* mem, const Image* frame, const Image* small,
 int HasLargeMaskRegion(void* mem, const Image* mask, int minArea, int64_t* large) {
   constexpr int kMaxRegions = 256;
   *large = 0;
-  if (CountForeground(*mask, {0, 0, mask->width, mask->height}) < minArea) return QHDR_OK;
+  if (CountAbove(*mask, 0) < minArea) return QHDR_OK;
   MaskRegions regions(mem);
   QHDR_TRY(regions.Find(mask, kMaxRegions));
   for (const LabelRegion& region : regions) {

@@ -155,6 +155,16 @@ void CalcHist3Masked_16(const int16_t* data, const uint8_t* mask, int width, int
   CountChannels(data, mask, width, height, pitch, maskPitch, h0, h1, h2, step, bits);
 }
 
+int64_t CountAbove(const Image& image, int level, const Rect* rect) {
+  const Rect area = rect ? *rect : Rect{0, 0, image.width, image.height};
+  int64_t count = 0;
+  for (int y = area.top; y < area.bottom; ++y) {
+    const uint8_t* row = Row<uint8_t>(image, 0, y);
+    for (int x = area.left; x < area.right; ++x) count += row[x] > level;
+  }
+  return count;
+}
+
 int CalcMeanLuma(const uint8_t* data, int width, int height, int pitch, uint32_t hist[256],
                  int step) {
   CalcHist(data, width, height, pitch, hist, step);

@@ -28,6 +28,10 @@ void CalcHist3Masked_16(const int16_t* data, const uint8_t* mask, int width, int
                         int maskPitch, uint32_t* h0, uint32_t* h1, uint32_t* h2, int step,
                         int bits);
 
+// How many samples of an 8-bit image's plane 0 are above the level, in a rectangle inside
+// the image or, for null, in all of it.
+int64_t CountAbove(const Image& image, int level, const Rect* rect = nullptr);
+
 // Fills hist as CalcHist does and returns the rounded mean level, 0 when there
 // is no pixel.
 int CalcMeanLuma(const uint8_t* data, int width, int height, int pitch, uint32_t hist[256],

@@ -4,21 +4,13 @@
 #include <cstdlib>
 
 #include "image/downscale.h"
+#include "image/histogram.h"
 #include "image/mask_regions.h"
 #include "merge/gray_ops.h"
 
 namespace {
 
 constexpr int kMaxRegions = 256;  // as many as the labeller tells apart, and one
-
-int CountInside(const Image& mask, const Rect& rect) {
-  int count = 0;
-  for (int y = rect.top; y < rect.bottom; ++y) {
-    const uint8_t* row = Row<uint8_t>(mask, 0, y);
-    for (int x = rect.left; x < rect.right; ++x) count += row[x] != 0;
-  }
-  return count;
-}
 
 // Whether bright areas make up enough of a ghost. An area counts whole once it
 // overlaps the ghost's core.
@@ -122,7 +114,7 @@ int ScaleDiffImg(void* mem, const Image* diffMap, const Image* norm, GhostRectLi
   GhostRectCollector brightRects(bright, width, height), otherRects(others, width, height);
   for (const LabelRegion& region : regions) {
     const Rect box = Bounds(region);
-    const auto area = static_cast<uint32_t>(CountInside(*ghosts, box));
+    const auto area = static_cast<uint32_t>(CountAbove(*ghosts, 0, &box));
     if (IsBrightGhost(box, area, *core, brightRegions)) {
       brightRects.Add(box);
       if (largeFlag) *largeFlag = 1;
@@ -140,7 +132,7 @@ void SplitRectsByMaskCount(const Image* mask, GhostRectList* rects, GhostRectLis
   int kept = 0;
   for (int i = 0; i < rects->count; ++i) {
     const Rect rect = rects->rects[i];
-    if (CountInside(*mask, rect) > 128) {
+    if (CountAbove(*mask, 0, &rect) > 128) {
       out->rects[out->count++] = rect;
     } else {
       rects->rects[kept++] = rect;
