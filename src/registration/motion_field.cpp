@@ -12,7 +12,7 @@ namespace {
 
 // Fills the plane with the rectangle, grown by `margin` on every side. Outside src
 // its nearest samples count.
-void CopyRectWithMargin(const PlaneView& src, const Rect& rect, int margin, PaddedPlane* dst) {
+void CopyRectWithMargin(const LumaView& src, const Rect& rect, int margin, PaddedPlane* dst) {
   ForRowBands(dst->height(), RowsPerBand(dst->width()), [&](int top, int bottom) {
     const int left = rect.left - margin;
     const int first = std::clamp(-left, 0, dst->width());

@@ -31,7 +31,7 @@ int UsableLevels(int width, int height, int wanted) {
   return levels;
 }
 
-int BuildLevels(const PlaneView& ref, const PlaneView& cur, int count, FlowLevels& levels) {
+int BuildLevels(const LumaView& ref, const LumaView& cur, int count, FlowLevels& levels) {
   for (int l = 1; l <= count; ++l) {
     FlowLevel& level = levels[l];
     QHDR_TRY(level.ref.CreateHalf(nullptr, l == 1 ? ref : levels[l - 1].ref.view()));
@@ -62,7 +62,7 @@ int FindMotion(const FlowLevels& levels, int count, MotionMasks& moving) {
   maxfilter_3x3(nullptr, mask, mask, columns, rows, columns, 1);
   maxfilter_3x3(nullptr, mask, mask, columns, rows, columns, 1);
 
-  PlaneView finer = {mask, columns, rows, columns};
+  LumaView finer = {mask, columns, rows, columns};
   for (int l = 2; l < count; ++l) {
     const FlowGrid& flow = levels[l].flow;
     if (!moving[l].Allocate(nullptr, size_t(flow.width()) * flow.height())) {
@@ -122,7 +122,7 @@ int CalcPatchFlow(const Image* ref, const Image* cur, int32_t* offX, int32_t* of
       UsableLevels(ref->width, ref->height, std::clamp(levels, kFewestLevels, kMaxFlowLevel));
   if (count < kFewestLevels) return QHDR_ERR_UNSUPPORTED;
 
-  PlaneView current = LumaOf(*cur);
+  LumaView current = LumaOf(*cur);
   current.width = ref->width;
   current.height = ref->height;
   FlowLevels pictures;

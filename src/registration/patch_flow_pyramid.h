@@ -7,14 +7,14 @@
 #include "platform/memory.h"
 
 // 8-bit samples in memory of somebody else.
-struct PlaneView {
+struct LumaView {
   const uint8_t* data;
   int width;
   int height;
   int pitch;
 };
 
-inline PlaneView LumaOf(const Image& image) {
+inline LumaView LumaOf(const Image& image) {
   return {image.plane[0], image.width, image.height, image.pitch[0]};
 }
 
@@ -27,7 +27,7 @@ class PaddedPlane {
   // Replaces the plane. Returns 0 or 4.
   [[nodiscard]] int Create(void* mem, int width, int height);
   // Makes it half as large as src, sides rounded up, and fills it from there.
-  [[nodiscard]] int CreateHalf(void* mem, const PlaneView& src);
+  [[nodiscard]] int CreateHalf(void* mem, const LumaView& src);
   // Call it after writing the samples.
   void RepeatEdges();
 
@@ -38,7 +38,7 @@ class PaddedPlane {
   uint8_t* at(int x, int y) const {
     return samples_.get() + int64_t{y + kPadding} * pitch() + x + kPadding;
   }
-  PlaneView view() const { return {at(0, 0), width_, height_, pitch()}; }
+  LumaView view() const { return {at(0, 0), width_, height_, pitch()}; }
 
  private:
   int width_ = 0;
@@ -48,4 +48,4 @@ class PaddedPlane {
 
 // Writes the rounded means of 2x2 blocks; where the source ends inside a block, its
 // last column or row counts twice. dst has at most half src's sides, rounded up.
-void PyrDownHalf(const PlaneView& src, uint8_t* dst, int dstWidth, int dstHeight, int dstPitch);
+void PyrDownHalf(const LumaView& src, uint8_t* dst, int dstWidth, int dstHeight, int dstPitch);
