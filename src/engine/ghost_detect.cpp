@@ -58,9 +58,8 @@ int CompareExposurePair(Run& run) {
   QHDR_TRY(CalcDiffMap(run.mem, reference, aligned, run.diffMap.get(), run.diffAux.get(),
                        kSmallScale, run.lumTorrent, scene, &valid));
   const Image& diffMap = *run.diffMap;
-  run.giveUpFlag =
-      run.alignFailed[low] ||
-      (run.tenBit() && CountAbove(diffMap, 0) > diffMap.width * diffMap.height >> 2);
+  run.giveUpFlag = run.alignFailed[low] ||
+                   (run.tenBit() && CountAbove(diffMap, 0) > diffMap.width * diffMap.height >> 2);
   QHDR_TRY(FindMovedFaces(run));
   QHDR_TRY(SGR_BuildGhostMaps(run.mem, run.diffMap.get(), reference, aligned, run.ghostMap.get(),
                               run.portraitMask.get(), run.lumTorrent, run.ghostMaskSmall[low].get(),
