@@ -84,6 +84,32 @@ int3 YuvToBgr(int y, int u, int v) {
   return (int3)(luma + 58065 * u, luma - 11277 * u - 23401 * v, luma + 45941 * v) >> 15;
 }
 
+// Chroma times gain / 256, counted from neutral.
+short ScaleChroma(int chroma, int gain, int rounding, int dataBit) {
+  const int neutral = 1 << (dataBit - 1);
+  const int scaled = neutral + ((gain * (chroma - neutral) + rounding) >> 8);
+  return (short)clamp(scaled, 0, (1 << dataBit) - 1);
+}
+
+// The gain, 256 for 1, of a frame's colours where fusion made it brighter: up to a quarter,
+// most for pale colours and nothing for grey and strong ones. `distance` is the colour's
+// from neutral; luma is at least 1.
+int GainWithLuma(int luma, int fused, int distance, int dataBit) {
+  const int pale = 1 << (dataBit - 5);
+  const int strong = 1 << (dataBit - 3);
+  const int full = 1 << (dataBit - 2);
+  const int ratio = clamp(fused * 256 / luma, 256, 512);
+  int gain = 256;
+  if (distance < pale) {
+    gain = (ratio * distance + (pale - distance) * 256) >> (dataBit - 5);
+  } else if (distance < strong) {
+    gain = ratio;
+  } else if (distance < full) {
+    gain = (ratio * (full - distance) + (distance - strong) * 256) >> (dataBit - 3);
+  }
+  return 256 + ((gain - 256) >> 2);
+}
+
 // The weights of the reference and the low frame by exposure, replaced by weights for
 // saturation where the reference frame is colourful. Pixels are y, u and v.
 int2 WeighByColour(int2 exposure, int3 ref, int3 low, read_only image2d_t saturationTable,

@@ -111,35 +111,15 @@ kernel void HDRFUNC_83(global short* pWeight0, global short* pWeight1, global sh
                   &pSrcY0[y], &pWeight0[at], &pWeight1[at]);
 }
 
-// Chroma times gain / 256, counted from neutral.
-short ScaleChroma(int chroma, int gain, int rounding, int dataBit) {
-  const int neutral = 1 << (dataBit - 1);
-  const int scaled = neutral + ((gain * (chroma - neutral) + rounding) >> 8);
-  return (short)clamp(scaled, 0, (1 << dataBit) - 1);
-}
-
-// Lets a frame's colours gain where fusion made it brighter: by up to a quarter, most
-// for pale colours and nothing for grey and strong ones.
+// Lets a frame's colours gain where fusion made it brighter.
 kernel void HDRFUNC_60(global short* pLowY, global short* pLowU, global short* pLowV,
                        global short* pFusionY, int Pitch, int dataBit) {
   const int at = get_global_id(1) * Pitch + get_global_id(0);
   const int luma = pLowY[at];
   if (luma < 1) return;
   const int neutral = 1 << (dataBit - 1);
-  const int pale = 1 << (dataBit - 5);
-  const int strong = 1 << (dataBit - 3);
-  const int full = 1 << (dataBit - 2);
   const int distance = max(abs(pLowU[at] - neutral), abs(pLowV[at] - neutral));
-  const int ratio = clamp(pFusionY[at] * 256 / luma, 256, 512);
-  int gain = 256;
-  if (distance < pale) {
-    gain = (ratio * distance + (pale - distance) * 256) >> (dataBit - 5);
-  } else if (distance < strong) {
-    gain = ratio;
-  } else if (distance < full) {
-    gain = (ratio * (full - distance) + (distance - strong) * 256) >> (dataBit - 3);
-  }
-  gain = 256 + ((gain * 64 - 16384) >> 8);
+  const int gain = GainWithLuma(luma, pFusionY[at], distance, dataBit);
   pLowU[at] = ScaleChroma(pLowU[at], gain, 0, dataBit);
   pLowV[at] = ScaleChroma(pLowV[at], gain, 0, dataBit);
 }

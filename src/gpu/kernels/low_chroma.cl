@@ -38,10 +38,8 @@ kernel void HDRFUNC_40(global uchar* pNormImg, global uchar* pLowImg, global uch
   weightLow = (weightLow * trust >> 7) * noFace >> 8;
   weightOver = weightOver * noFace >> 8;
 
-  const int sum = weightNorm + weightLow + weightOver;
-  pWeightNorm[at] = (short)(sum < 1 ? 4096 : (weightNorm * 4096 + (sum >> 1)) / sum);
-  pWeightLow[at] = (short)(sum < 1 ? 0 : (weightLow * 4096 + (sum >> 1)) / sum);
-  pWeightOver[at] = (short)(sum < 1 ? 0 : (weightOver * 4096 + (sum >> 1)) / sum);
+  StoreThree(weightNorm, weightLow, weightOver, &pWeightNorm[at], &pWeightLow[at],
+             &pWeightOver[at]);
 }
 
 // Half-size luma of the fused frame.
@@ -62,26 +60,14 @@ kernel void HDRFUNC_27(global uchar* pHalfFusionY, global uchar* pLowY, global u
   const int luma = pLowY[y * pitch + x];
   if (luma < 1) return;
   global uchar* pair = pLargeLowY + LowUV_offset + y * pitchUV + 2 * x;
-  const int first = pair[0] - 128;
-  const int second = pair[1] - 128;
-  const int colour = max(abs(first), abs(second));
-
-  const int brightened = clamp(pHalfFusionY[y * pitch + x] * 256 / luma, 256, 512);
-  int gain = 256;
-  if (colour < 8) {
-    gain = (brightened * colour + 256 * (8 - colour)) >> 3;
-  } else if (colour < 32) {
-    gain = brightened;
-  } else if (colour < 64) {
-    gain = (brightened * (64 - colour) + 256 * (colour - 32)) >> 5;
-  }
-  gain = 256 + ((gain - 256) >> 2);
+  const int colour = max(abs(pair[0] - 128), abs(pair[1] - 128));
+  int gain = GainWithLuma(luma, pHalfFusionY[y * pitch + x], colour, 8);
   if (pitchFace != 0) {
     const int face = pFace[2 * (y * pitchFace + x)];
     gain = (256 * face + gain * (256 - face) + 128) >> 8;
   }
-  pair[0] = ToByte(((gain * first) >> 8) + 128);
-  pair[1] = ToByte(((gain * second) >> 8) + 128);
+  pair[0] = (uchar)ScaleChroma(pair[0], gain, 0, 8);
+  pair[1] = (uchar)ScaleChroma(pair[1], gain, 0, 8);
 }
 
 // The weighted sum of the three frames' chroma.
