@@ -146,9 +146,7 @@ class LumaFusion {
       range = MeasureLevelRange(level.data, level.width, level.height, level.pitch);
       return QHDR_OK;
     }));
-    return LaunchKernel(handle_, kScaleLevel, QuadGrid(level.width, level.height), kQueue,
-                        level.data, level.data, level.width, level.height, level.pitch, range.gain,
-                        range.offset);
+    return GpuApplyLevelRange(handle_, range, level);
   }
 
   int ProtectHighlights() {

@@ -270,12 +270,8 @@ class FourFusion {
       tone = MatchEnds(Blended(kHostLevel), frame[kNormal], frame[kLow], frame[kOver]);
       return int{QHDR_OK};
     }));
-    for (const GpuPlane& level : {Blended(0), Blended(kHostLevel)}) {
-      QHDR_TRY(LaunchKernel(handle_, kScaleLevel, QuadGrid(level.width, level.height), kQueue,
-                            level.data, level.data, level.width, level.height, level.pitch,
-                            tone.gain, tone.offset));
-    }
-    return QHDR_OK;
+    QHDR_TRY(GpuApplyLevelRange(handle_, tone, Blended(0)));
+    return GpuApplyLevelRange(handle_, tone, Blended(kHostLevel));
   }
 
   // Fits the low frame's luma to the fused one on the host's level, as a linear function

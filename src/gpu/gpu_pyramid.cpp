@@ -26,3 +26,8 @@ int GpuCopyPlaneS16(const OCLHandle* handle, const GpuPlane& src, const GpuPlane
   return LaunchKernel(handle, kCopyPlane, QuadGrid(src.width, src.height), kQueue, src.data,
                       dst.data, src.width, src.height, src.pitch);
 }
+
+int GpuApplyLevelRange(const OCLHandle* handle, LevelRange range, const GpuPlane& plane) {
+  return LaunchKernel(handle, kScaleLevel, QuadGrid(plane.width, plane.height), kQueue, plane.data,
+                      plane.data, plane.width, plane.height, plane.pitch, range.gain, range.offset);
+}

@@ -6,6 +6,7 @@
 
 #include "gpu/launch.h"
 #include "gpu/ocl_loader.h"
+#include "merge/fusion_adjust.h"
 #include "merge/pyramid.h"
 
 using GpuPlane = LevelPlane<int16_t>;
@@ -19,6 +20,10 @@ using GpuPlane = LevelPlane<int16_t>;
 
 [[nodiscard]] int GpuCopyPlaneS16(const OCLHandle* handle, const GpuPlane& src,
                                   const GpuPlane& dst);
+
+// Does to a plane what ApplyLevelRange does.
+[[nodiscard]] int GpuApplyLevelRange(const OCLHandle* handle, LevelRange range,
+                                     const GpuPlane& plane);
 
 // dst = src << shift, for a plane of bytes: a KernelFrame or a pointer. Where the height
 // is odd, it writes a line more.
