@@ -16,11 +16,6 @@ namespace {
 // The frames, as the work storage counts their weights.
 enum Exposure { kNormal, kLow, kOver, kBrightLow, kExposures };
 
-// The level on which the host sets tones.
-constexpr int kHostLevel = 3;
-
-constexpr int kCurveEntries = 1024;
-
 // A weight of 4095 at `full` and on the brighter or darker side of it.
 enum class Full { kThere, kBrighter, kDarker };
 void FillWeights(int32_t table[256], int full, Full side, float width) {

@@ -4,11 +4,9 @@
 
 #include "gpu/svm_image.h"
 #include "image/format.h"
+#include "merge/fusion_blend.h"
 
 namespace {
-
-constexpr int kCurveEntries = 1024;
-constexpr int kCoarseLevel = 3;
 
 // Hands out planes one behind the other; without a block it only counts.
 class Carver {
@@ -35,7 +33,7 @@ int64_t Carve(GpuWorkStorage* work, int width, int height, void* block) {
   work->toneCurve = carver.Take<int32_t>(kCurveEntries);
   work->levelCount = 0;
   // The level count follows the fusion of frames on the CPU, whose sizes are even.
-  for (int longest = std::max(width, height);; longest = ((longest + 1) / 2 + 1) & ~1) {
+  for (int longest = std::max(width, height);; longest = NextLevelSize(longest)) {
     GpuWorkLevel& level = work->level[work->levelCount];
     level.width = level.pitch = width;
     if (work->levelCount == 0) level.pitch = PaddedPitch(width);  // as full-size masks have it
@@ -43,7 +41,7 @@ int64_t Carve(GpuWorkStorage* work, int width, int height, void* block) {
     const int64_t samples = int64_t{level.pitch} * (height + 1);
     for (int16_t*& weight : level.weight) weight = carver.Take<int16_t>(samples);
     level.image = carver.Take<int16_t>(samples);
-    if (work->levelCount++ == kCoarseLevel) {
+    if (work->levelCount++ == kHostLevel) {
       for (int16_t*& image : work->coarseImage) image = carver.Take<int16_t>(samples);
     }
     if (longest < 3 || work->levelCount == kMaxWorkLevels) return carver.used();

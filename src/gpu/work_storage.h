@@ -5,6 +5,9 @@
 #include <cstdint>
 
 constexpr int kMaxWorkLevels = 16;
+// The level on which the host sets tones.
+constexpr int kHostLevel = 3;
+constexpr int kCurveEntries = 1024;
 
 // Samples have 16 bits. Rows have no gaps but those of level 0, whose pitch is that of
 // full-size masks. Each level has half the size of the one
@@ -24,9 +27,9 @@ struct GpuWorkStorage {
   int64_t bytes;
   int32_t levelCount;  // 0: there is no storage
   GpuWorkLevel level[kMaxWorkLevels];
-  int16_t* coarseImage[3];  // level 3 of the normal, low and over frame
-  int32_t* histogram;       // 1024 entries
-  int32_t* toneCurve;       // 1024 entries
+  int16_t* coarseImage[3];  // kHostLevel of the normal, low and over frame
+  int32_t* histogram;       // kCurveEntries
+  int32_t* toneCurve;       // kCurveEntries
 };
 
 // Provides planes for frames of this size. What is there already is kept when the
