@@ -25,13 +25,15 @@ struct BurstKind {
   int inputMode;
   int bitDepth;
   std::vector<float> ev;
+  // Somebody who walks: on the wall, or in front of the window.
+  double walkerX = 1200, walkerY = 1900, step = 100;
 };
 
 const BurstKind kBursts[] = {
     {"8bit_mode7_3frames", 7, 8, {0, -4, -2}},
     {"10bit_mode3_4frames", 3, 10, {0, -3, 1.5f, 0}},
     {"8bit_mode3_4frames", 3, 8, {0, -3, 1.5f, 0}},
-    {"8bit_mode5_4frames", 5, 8, {0, -2, -4, 0}},
+    {"8bit_mode5_4frames", 5, 8, {0, -2, -4, 0}, 2300, 950, 300},
     {"8bit_mode4_2frames", 4, 8, {0, -3}},
     {"8bit_mode1_3frames", 1, 8, {0, -3, 1.5f}},
     {"10bit_mode4_2frames", 4, 10, {0, -3}},
@@ -48,8 +50,8 @@ std::unique_ptr<Burst> Render(const BurstKind& kind) {
                   .noise = 1.5,
                   .noiseSeed = uint32_t(i + 1),
                   .object = true,
-                  .objectX = 1200.0 + 100 * i,
-                  .objectY = 1900},
+                  .objectX = kind.walkerX + kind.step * i,
+                  .objectY = kind.walkerY},
                  burst->frame(i).get());
   }
   return burst;

@@ -59,13 +59,13 @@ int AlignLocally(Run& run) {
 
 }  // namespace
 
-void NarrowCovered(Run& run, int count, int ignored) {
+void NarrowCovered(Run& run, int ignored) {
   const auto lost = [ignored](int offset) { return offset > ignored ? offset : 0; };
   const int width = run.images[0]->width, height = run.images[0]->height;
   const int cols = run.gridCols, rows = run.gridRows;
   Rect& area = run.covered;
   area = {area.left, area.top, std::min(area.right, width), std::min(area.bottom, height)};
-  for (int i = 0; i < count; ++i) {
+  for (int i = 0; i < run.plan->fusedFrames; ++i) {
     const int32_t* x = run.blockOffX[i].get();
     const int32_t* y = run.blockOffY[i].get();
     for (int row = 0; row < rows; ++row) {
@@ -100,7 +100,7 @@ int GlobalAlignStage(Run& run) {
   // Local alignment replaces the offsets, but what the frames lack at the borders stays lost.
   // Nobody sees a line or two of that; enlarging the picture for them would soften it.
   constexpr int kUnseen = 2;
-  NarrowCovered(run, run.plan->fusedFrames, kUnseen);
+  NarrowCovered(run, kUnseen);
   return QHDR_OK;
 }
 

@@ -27,7 +27,7 @@ bool IsUsable(Rect area, const Image& out) {
 // output with is then the fused picture as it was, which takes the low exposure's place.
 int CropResizeResult(Run& run) {
   const int low = run.roles[1];
-  NarrowCovered(run, run.inputCount, 0);
+  NarrowCovered(run, 0);
   const Rect& covered = run.covered;
   Rect area = {(covered.left + 1) & ~1, (covered.top + 1) & ~1, covered.right & ~1,
                covered.bottom & ~1};

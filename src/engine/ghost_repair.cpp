@@ -21,10 +21,10 @@ int Paste(const ImageGuard& crop, const Rect& rect, Image* frame) {
 
 // Ghosts before lights: the low exposure shows what the reference shows. Lights that
 // somebody hides there are completed later.
-int RepairLowBeforeLight(Run& run, const Rect& rect) {
+int RepairLowBeforeLight(Run& run, const Rect& rect, int lowRole) {
   uint8_t darken[256];
-  MatchHistLut(run.hist[run.roles[0]], run.hist[run.roles[1]], darken);
-  return TakeFigures(run.mem, run.Frame(0), run.Frame(1), run.workA.get(), rect, darken);
+  MatchHistLut(run.hist[run.roles[0]], run.hist[run.roles[lowRole]], darken);
+  return TakeFigures(run.mem, run.Frame(0), run.Frame(lowRole), run.workA.get(), rect, darken);
 }
 
 // Other ghosts with two equal normal exposures. The low exposure and the second normal
@@ -94,60 +94,72 @@ BrightGhost ClassifyGhost(const Image& mask, const Image& low, const Image& refe
   return inEqual > 2 * inReference ? BrightGhost::kSecond : BrightGhost::kReference;
 }
 
+// A rectangle of the frames that tell what a bright ghost is.
+struct HighGhost {
+  ImageGuard mask, reference, low, equal;
+  BrightGhost shownBy;
+};
+
+int CropHighGhost(const Run& run, const Rect& rect, int lowRole, int equalRole, HighGhost* ghost) {
+  QHDR_TRY(CropImage(run.mem, *run.workA, rect, &ghost->mask));
+  QHDR_TRY(CropImage(run.mem, *run.Frame(0), rect, &ghost->reference));
+  QHDR_TRY(CropImage(run.mem, *run.Frame(lowRole), rect, &ghost->low));
+  QHDR_TRY(CropImage(run.mem, *run.Frame(equalRole), rect, &ghost->equal));
+  uint8_t brighten[256];
+  MatchHistLut(run.hist[run.roles[lowRole]], run.hist[run.roles[0]], brighten);
+  ghost->shownBy =
+      ClassifyGhost(*ghost->mask, *ghost->low, *ghost->reference, *ghost->equal, brighten);
+  return QHDR_OK;
+}
+
 // Bright ghosts with two equal normal exposures. The reference stays as it is unless the
 // low exposure, which alone has the light's texture, shows the ghost: then the reference
 // takes over what the second normal one shows.
 int RepairHighByEqualFrame(Run& run, const Rect& rect) {
   Image* reference = run.Frame(0);
-  Image* equal = run.Frame(3);
-  const uint32_t* refHist = run.hist[run.roles[0]];
-  ImageGuard mask, warped, low, other, blended;
-  QHDR_TRY(CropImage(run.mem, *run.workA, rect, &mask));
-  QHDR_TRY(CropImage(run.mem, *reference, rect, &warped));
-  QHDR_TRY(CropImage(run.mem, *run.Frame(1), rect, &low));
-  QHDR_TRY(CropImage(run.mem, *equal, rect, &other));
-  uint8_t brighten[256];
-  MatchHistLut(run.hist[run.roles[1]], refHist, brighten);
-  const BrightGhost ghost = ClassifyGhost(*mask, *low, *warped, *other, brighten);
-  if (ghost != BrightGhost::kLow) {
+  HighGhost ghost;
+  QHDR_TRY(CropHighGhost(run, rect, 1, 3, &ghost));
+  Image* warped = ghost.reference.get();
+  if (ghost.shownBy != BrightGhost::kLow) {
     // Clipped lights give no motion to warp the low exposure's texture by.
-    if (ghost == BrightGhost::kReference) QHDR_TRY(RepairLowBeforeLight(run, rect));
+    if (ghost.shownBy == BrightGhost::kReference) QHDR_TRY(RepairLowBeforeLight(run, rect, 1));
     // The low exposure will follow the second one's motion, which must not be the ghost's.
-    return Paste(warped, rect, equal);
+    return Paste(ghost.reference, rect, run.Frame(3));
   }
 
   // The blend has no effect as long as it starts from the frame that it mixes in.
-  QHDR_TRY(CropImage(run.mem, *equal, rect, &blended));
+  ImageGuard blended;
+  QHDR_TRY(CropImage(run.mem, *run.Frame(3), rect, &blended));
   SideTask blend;
-  blend.Start([&] { return MaskLutBlend(run.mem, other.get(), blended.get(), low.get()); });
+  blend.Start(
+      [&] { return MaskLutBlend(run.mem, ghost.equal.get(), blended.get(), ghost.low.get()); });
   RectMotion motion(run.mem, rect, reference->width, reference->height);
-  QHDR_TRY(motion.Measure(other.get(), warped.get()));
-  QHDR_TRY(motion.Warp(reference, run.warpWork.get(), warped.get()));
+  QHDR_TRY(motion.Measure(ghost.equal.get(), warped));
+  QHDR_TRY(motion.Warp(reference, run.warpWork.get(), warped));
   QHDR_TRY(blend.Join());
-  QHDR_TRY(RepairWarpByRef(run.mem, warped.get(), blended.get(), mask.get(), motion.x(), motion.y(),
-                           kBlock, refHist, run.hist[run.roles[3]]));
-  return Paste(warped, rect, reference);
+  QHDR_TRY(RepairWarpByRef(run.mem, warped, blended.get(), ghost.mask.get(), motion.x(), motion.y(),
+                           kBlock, run.hist[run.roles[0]], run.hist[run.roles[3]]));
+  return Paste(ghost.reference, rect, reference);
 }
 
-// The same with a darker frame (role 4) in the second one's place.
-int RepairHighByDarkerFrame(Run& run, const Rect& rect) {
+// The same with two low exposures (roles 4 and 1), which lack only the lights that both of
+// them hide.
+int RepairHighWithTwoLow(Run& run, const Rect& rect) {
   Image* reference = run.Frame(0);
-  ImageGuard mask, warped, darker, matched;
-  QHDR_TRY(CropImage(run.mem, *run.workA, rect, &mask));
-  QHDR_TRY(CropImage(run.mem, *reference, rect, &warped));
-  QHDR_TRY(CropImage(run.mem, *run.Frame(4), rect, &darker));
-  QHDR_TRY(CreateImage(matched.out(), Width(rect), Height(rect), QVL_PAF_GRAY, run.mem));
-  QHDR_TRY(PostRegionBlendHook(run.mem, darker.get()));
-
-  uint8_t lut[256];
-  MatchHistLut(run.hist[run.roles[4]], run.hist[run.roles[0]], lut);
-  ApplyLut(darker.get(), matched.get(), lut);
+  HighGhost ghost;
+  QHDR_TRY(CropHighGhost(run, rect, 4, 6, &ghost));
+  Image* warped = ghost.reference.get();
+  if (ghost.shownBy != BrightGhost::kLow) {
+    QHDR_TRY(RepairLowBeforeLight(run, rect, 4));
+    return RepairLowBeforeLight(run, rect, 1);
+  }
+  QHDR_TRY(PostRegionBlendHook(run.mem, ghost.low.get()));
   RectMotion motion(run.mem, rect, reference->width, reference->height);
-  QHDR_TRY(motion.Measure(matched.get(), warped.get()));
-  QHDR_TRY(motion.Warp(reference, run.warpWork.get(), warped.get()));
-  QHDR_TRY(RepairWarpByRefBGR(run.mem, warped.get(), darker.get(), mask.get(), motion.x(),
+  QHDR_TRY(motion.Measure(ghost.equal.get(), warped));
+  QHDR_TRY(motion.Warp(reference, run.warpWork.get(), warped));
+  QHDR_TRY(RepairWarpByRefBGR(run.mem, warped, ghost.equal.get(), ghost.mask.get(), motion.x(),
                               motion.y(), kBlock));
-  return Paste(warped, rect, reference);
+  return Paste(ghost.reference, rect, reference);
 }
 
 // Runs repair(rect, out) for all rectangles side by side and then pastes the results
@@ -198,10 +210,26 @@ int RepairNormalByLow(Run& run) {
 // The low exposure first gets to show the reference's moment: else the blend, which
 // changes the middle of a ghost and fades out towards its rim, would show both.
 int RepairTwoExposures(Run& run) {
-  QHDR_TRY(RepairInTurn(run, run.highGhostRects, RepairLowBeforeLight));
-  QHDR_TRY(RepairInTurn(run, run.maskGhostRects, RepairLowBeforeLight));
+  const auto takeFigures = [](Run& r, const Rect& rect) {
+    return RepairLowBeforeLight(r, rect, 1);
+  };
+  QHDR_TRY(RepairInTurn(run, run.highGhostRects, takeFigures));
+  QHDR_TRY(RepairInTurn(run, run.maskGhostRects, takeFigures));
   QHDR_TRY(FillHiddenLights(run.mem, run.Frame(0), run.Frame(1)));
   return RepairNormalByLow(run);
+}
+
+// A normal and two low exposures. What one of the low ones hides, the other may show.
+int RepairThreeExposures(Run& run) {
+  const Image* reference = run.Frame(0);
+  Image *low = run.Frame(4), *lowest = run.Frame(1);
+  QHDR_TRY(ShareHiddenLights(run.mem, reference, low, lowest));
+  if (run.highGhostRects.count > 0) {
+    QHDR_TRY(EnlargeMask(run, *run.diffMap, run.workA.get()));
+    QHDR_TRY(RepairInTurn(run, run.highGhostRects, RepairHighWithTwoLow));
+  }
+  QHDR_TRY(FillHiddenLights(run.mem, reference, low));
+  return FillHiddenLights(run.mem, reference, lowest);
 }
 
 // All other ghosts with two exposures.
@@ -221,6 +249,7 @@ int RepairLowByNormal(Run& run) {
 }  // namespace
 
 int HighGhostRepairStage(Run& run) {
+  if (run.inputMode == 5) return RepairThreeExposures(run);
   if (run.highGhostRects.count + run.maskGhostRects.count == 0) return QHDR_OK;
   QHDR_TRY(EnlargeMask(run, *run.diffMap, run.workA.get()));
   switch (run.inputMode) {
@@ -229,8 +258,6 @@ int HighGhostRepairStage(Run& run) {
       return RepairInTurn(run, run.highGhostRects, RepairHighByEqualFrame);
     case 4:
       return RepairTwoExposures(run);
-    case 5:
-      return RepairInTurn(run, run.highGhostRects, RepairHighByDarkerFrame);
     default:
       return QHDR_OK;
   }

@@ -189,9 +189,9 @@ std::span<const Stage> StagesOf(int bitDepth);
 //   small  its small copy, or null to have one made
 [[nodiscard]] int MaskPeople(Run& run, const Image* small, FaceSource source);
 
-// Cuts off `covered` what a warp by the offsets leaves empty in the first `count` frames.
-// Borders of up to `ignored` pixels stay.
-void NarrowCovered(Run& run, int count, int ignored);
+// Cuts off `covered` what a warp by the offsets leaves empty in the fused frames. Borders of
+// up to `ignored` pixels stay.
+void NarrowCovered(Run& run, int ignored);
 
 // Enlarges a small mask to plane 0 of a full-size image.
 [[nodiscard]] int EnlargeMask(const Run& run, const Image& mask, Image* full);

@@ -12,7 +12,8 @@
 
 namespace {
 
-constexpr int kScale = 4;  // lights are completed on smaller copies
+constexpr int kScaleShift = 2;  // lights are completed on smaller copies
+constexpr int kScale = 1 << kScaleShift;
 constexpr int kClipped = 248;
 constexpr int kFull = 256;
 
@@ -36,25 +37,28 @@ struct Grid {
   }
 };
 
-// The level at which the low exposure shows what just makes the reference clip. Exposing
-// less scales all levels about alike.
-int FindClippingLevel(const Image& ref, const Image& low) {
-  int64_t sumRef = 0, sumLow = 0;
-  for (int y = 0; y < ref.height; ++y) {
-    const uint8_t* level = Row<uint8_t>(ref, 0, y);
-    const uint8_t* darkened = Row<uint8_t>(low, 0, y);
-    for (int x = 0; x < ref.width; ++x) {
-      const bool exposed = level[x] < kClipped - 8;
-      sumRef += exposed ? level[x] : 0;
-      sumLow += exposed ? darkened[x] : 0;
+// How much brighter `to` shows the pixels (x, y) that count than `from` does, in 1/kFull; 0 if
+// there are none. Another exposure scales all levels about alike.
+template <typename Counts>
+int FindGain(const Image& from, const Image& to, const Counts& counts) {
+  int64_t sumFrom = 0, sumTo = 0;
+  for (int y = 0; y < from.height; ++y) {
+    const uint8_t* rowFrom = Row<uint8_t>(from, 0, y);
+    const uint8_t* rowTo = Row<uint8_t>(to, 0, y);
+    for (int x = 0; x < from.width; ++x) {
+      const bool count = counts(x, y);
+      sumFrom += count ? rowFrom[x] : 0;
+      sumTo += count ? rowTo[x] : 0;
     }
   }
-  return static_cast<int>(kClipped * sumLow / std::max<int64_t>(sumRef, 1));
+  return static_cast<int>(kFull * sumTo / std::max<int64_t>(sumFrom, 1));
 }
 
 // Marks what hides a light, with some margin. Returns whether there is anything.
 bool FindHidden(const Image* ref, const Image* low, Image* hidden) {
-  const int darkest = FindClippingLevel(*ref, *low) * 7 / 8;  // to be sure
+  const int gain = FindGain(
+      *ref, *low, [&](int x, int y) { return Row<uint8_t>(*ref, 0, y)[x] < kClipped - 8; });
+  const int darkest = kClipped * gain / kFull * 7 / 8;  // to be sure
   constexpr int kMargin = 3;
   MapPixels(
       hidden, [=](int light, int level) { return light >= kClipped && level < darkest ? 255 : 0; },
@@ -183,18 +187,90 @@ int TakeDarkened(void* mem, const Image* ref, Image* low, const Image* ghosts, c
         weight, Row<Sample>(*taken, 0, y), Row<Sample>(*shown, 0, y));
   });
   QHDR_TRY(GrowWeights(mem, weights.get(), 2));
+  static constexpr int kFade = 24;
   ForEachRow(*weights, kFastPixels, [&](int y) {
     uint8_t* weight = Row<uint8_t>(*weights, 0, y);
     MapRow(
         weight, weights->width,
-        [](int w, int level) { return (level >> kExtraBits<Sample>) < kClipped ? w : 0; }, weight,
-        Row<Sample>(*ref, 0, rect.top + y) + rect.left);
+        [](int w, int level) {
+          // What nearly clips is a light too, and too rare for a sound place in the table.
+          return w * std::clamp(kClipped - (level >> kExtraBits<Sample>), 0, kFade) / kFade;
+        },
+        weight, Row<Sample>(*ref, 0, rect.top + y) + rect.left);
   });
   BlendByWeight(shown.get(), taken.get(), weights.get());
   return CopyImageRect(low, &rect, shown.get(), nullptr);
 }
 
+// One of two low exposures, and the lights that it hides, on smaller copies.
+struct LowExposure {
+  Image* frame;
+  ImageGuard small, hidden;
+};
+
+// Shows `from` as bright as another exposure.
+void Expose(const Image& from, int gain, Image* out) {
+  ForEachRow(*out, kFastPixels, [&](int y) {
+    MapRow(
+        Row<uint8_t>(*out, 0, y), out->width,
+        [gain](int luma) { return std::min(luma * gain / kFull, 255); }, Row<uint8_t>(from, 0, y));
+    if (y % 2 != 0) return;
+    MapRow(
+        Row<uint8_t>(*out, 1, y / 2), out->width,
+        [gain](int colour) { return std::clamp(128 + (colour - 128) * gain / kFull, 0, 255); },
+        Row<uint8_t>(from, 1, y / 2));
+  });
+}
+
+// `to` takes over the lights that it hides and `from` shows.
+int TakeShownLights(void* mem, const Image* ref, const Image& smallRef, const LowExposure& from,
+                    LowExposure* to) {
+  const int gain = FindGain(*from.small, *to->small, [&](int x, int y) {
+    const auto at = [=](const Image& image) { return Row<uint8_t>(image, 0, y)[x]; };
+    return at(smallRef) >= kClipped && std::max(at(*from.hidden), at(*to->hidden)) == 0 &&
+           std::max(at(*from.small), at(*to->small)) < kClipped;
+  });
+  if (gain == 0) return QHDR_OK;
+
+  ImageGuard gaps(mem), weights(mem), lights(mem);
+  QHDR_TRY(CreateImage(gaps.out(), smallRef.width, smallRef.height, QVL_PAF_GRAY, mem));
+  QHDR_TRY(CreateImage(weights.out(), ref->width, ref->height, QVL_PAF_GRAY, mem));
+  QHDR_TRY(CreateImage(lights.out(), ref->width, ref->height, ref->format, mem));
+  MapPixels(
+      gaps.get(), [](int own, int others) { return others ? 0 : own; }, to->hidden.get(),
+      from.hidden.get());
+  Upscale(gaps.get(), weights.get(), kScaleShift);
+  // Dark things in front of the light stay.
+  MapPixels(
+      weights.get(),
+      [](int gap, int light) { return (gap + 1) * std::clamp(light - 208, 0, 32) >> 6; },
+      weights.get(), ref);
+  Expose(*from.frame, gain, lights.get());
+  BlendByWeight(to->frame, lights.get(), weights.get());
+  return QHDR_OK;
+}
+
 }  // namespace
+
+int ShareHiddenLights(void* mem, const Image* ref, Image* a, Image* b) {
+  const int width = DownscaledSize(ref->width, kScale);
+  const int height = DownscaledSize(ref->height, kScale);
+  ImageGuard smallRef(mem);
+  QHDR_TRY(CreateImage(smallRef.out(), width, height, QVL_PAF_GRAY, mem));
+  QHDR_TRY(DownscaleImage(ref, smallRef.get(), kScale, nullptr));
+  LowExposure first = {a, ImageGuard(mem), ImageGuard(mem)};
+  LowExposure second = {b, ImageGuard(mem), ImageGuard(mem)};
+  bool any = false;
+  for (LowExposure* low : {&first, &second}) {
+    QHDR_TRY(CreateImage(low->small.out(), width, height, QVL_PAF_GRAY, mem));
+    QHDR_TRY(CreateImage(low->hidden.out(), width, height, QVL_PAF_GRAY, mem));
+    QHDR_TRY(DownscaleImage(low->frame, low->small.get(), kScale, nullptr));
+    any |= FindHidden(smallRef.get(), low->small.get(), low->hidden.get());
+  }
+  if (!any) return QHDR_OK;
+  QHDR_TRY(TakeShownLights(mem, ref, *smallRef, second, &first));
+  return TakeShownLights(mem, ref, *smallRef, first, &second);
+}
 
 int FillHiddenLights(void* mem, const Image* ref, Image* low) {
   const int width = DownscaledSize(ref->width, kScale);

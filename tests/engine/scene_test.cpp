@@ -205,6 +205,44 @@ TEST(Fusion, ShowsOnceWhoWalksInFrontOfALight) {
   }
 }
 
+// The two low exposures show the light behind somebody who walks on, and the reference's
+// moment stays. Who stops hides it from all later frames, and is shown there.
+TEST(Mode5, ShowsOnceWhoPassesALight) {
+  constexpr int kWide = 1920, kHigh = 960, kY = 330;
+  const std::vector<float> ev = {0, -2, -4, 0};
+  const HdrScene scene(kWide, kHigh);
+  const auto fuse = [&](const std::vector<int>& walker, Burst* burst) {
+    for (int i = 0; i < 4; ++i) {
+      scene.Render({.ev = ev[i],
+                    .noise = 1,
+                    .noiseSeed = uint32_t(i + 1),
+                    .object = walker[i] != 0,
+                    .objectX = double(walker[i]),
+                    .objectY = kY},
+                   burst->frame(i).get());
+    }
+    EXPECT_EQ(burst->Run(SharedEngine(), 5), QHDR_OK);
+  };
+  const auto place = [](int x) { return Rect{x - 75, kY - 165, x + 75, kY + 165}; };
+  Burst empty(kWide, kHigh, QVL_PAF_NV12, ev);
+  fuse({0, 0, 0, 0}, &empty);
+  const struct {
+    std::vector<int> walker;
+    int shown;  // the frame whose moment the result shows
+  } cases[] = {{{1080, 1250, 1420, 1590}, 0}, {{1080, 1400, 1400, 1400}, 3}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.shown);
+    Burst walked(kWide, kHigh, QVL_PAF_NV12, ev);
+    fuse(c.walker, &walked);
+    const int shown = c.walker[c.shown];
+    EXPECT_GT(BestCorrelation(*walked.out, *walked.frame(c.shown), place(shown)), 0.95);
+    for (const int x : c.walker) {
+      if (x == shown) continue;
+      EXPECT_LT(MeanDifference(*walked.out, *empty.out, place(x)), 4) << x;
+    }
+  }
+}
+
 // A clipped disc whose texture only the low exposure shows, in frames that are shifted
 // against the reference.
 TEST(Mode3, BringsBackATextureFromTheShiftedLowExposure) {

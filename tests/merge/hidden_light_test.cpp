@@ -1,6 +1,7 @@
 #include "merge/hidden_light.h"
 
 #include <cstdlib>
+#include <tuple>
 
 #include "support/test_plane.h"
 
@@ -43,6 +44,40 @@ TEST(FillHiddenLights, TakesTheLightAroundWhereTheReferenceClips) {
       }
     }
     EXPECT_LE(worst, 6);
+  }
+}
+
+// Each of two low exposures hides another part of a chequered window.
+TEST(ShareHiddenLights, BringsBackTheTextureThatTheOtherFrameShows) {
+  constexpr Rect kOther = {160, 60, 176, 150};
+  for (const uint32_t format : {QVL_PAF_NV12, QVL_PAF_NV21}) {
+    const auto level = [](int plane, int x, int y, int light, const Rect* figure) {
+      const int column = plane ? x & ~1 : x, row = y << plane;
+      if (figure && Inside(*figure, column, row)) return plane ? 124 : light / 6;
+      if (!Inside(kWindow, column, row)) return plane ? 128 : light / 6;
+      if (plane) return 128 + (x % 2 ? light : -light) / 10;
+      return light * ((column / 10 + row / 10) % 2 ? 10 : 7) / 10;
+    };
+    constexpr int kLight = 200, kLowLight = 100;
+    TestImage ref(kWidth, kHeight, format), low(kWidth, kHeight, format),
+        lowest(kWidth, kHeight, format), expected(kWidth, kHeight, format);
+    ref.Fill([](int plane, int x, int y) {
+      return plane ? 128 : Inside(kWindow, x, y) ? 255 : 60;
+    });
+    const auto fill = [&](TestImage& image, int light, const Rect* figure) {
+      image.Fill([&](int plane, int x, int y) { return level(plane, x, y, light, figure); });
+    };
+    fill(low, kLight, &kFigure);
+    fill(lowest, kLowLight, &kOther);
+    ASSERT_EQ(ShareHiddenLights(nullptr, ref.get(), low.get(), lowest.get()), QHDR_OK);
+    for (const auto& [image, light, figure] :
+         {std::tuple{&low, kLight, &kFigure}, std::tuple{&lowest, kLowLight, &kOther}}) {
+      // Below the window the figures stay: there the reference shows the wall.
+      const Rect below = {figure->left, kWindow.bottom, figure->right, kHeight};
+      fill(expected, light, &below);
+      EXPECT_TRUE(SamePixels(expected.bytes(0), image->bytes(0), 3));
+      EXPECT_TRUE(SamePixels(expected.bytes(1), image->bytes(1), 3));
+    }
   }
 }
 
