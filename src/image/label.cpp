@@ -1,6 +1,7 @@
 #include "image/label.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "image/mask_regions.h"
 #include "image/plane_ops.h"
@@ -161,17 +162,19 @@ void LabelComponents(void* mem, LabelContext* context, const uint8_t* mask, int 
   Scan scan(*context, nodes.get());
   for (int y = 0; y < context->height; ++y) {
     const uint8_t* row = mask + int64_t{context->y0 + y} * context->pitch + context->x0;
-    int end = context->width;
-    while (end > 0) {
-      int start = end;
+    int start = context->width;
+    while (const void* last = memrchr(row, foreground, start)) {
+      const int end = static_cast<int>(static_cast<const uint8_t*>(last) - row) + 1;
+      start = end - 1;
       while (start > 0 && row[start - 1] == foreground) --start;
-      if (start < end) scan.AddRun(start, end, y, connectivity != 4);
-      end = start - 1;
+      scan.AddRun(start, end, y, connectivity != 4);
     }
   }
   context->regionCount = scan.ResolveLabelRegions();
   if (!writeFinal) return;
-  for (int64_t i = 0; i < pixels; ++i) context->labels[i] = nodes[context->labels[i]].region;
+  for (int64_t i = 0; i < pixels; ++i) {
+    if (context->labels[i] != 0) context->labels[i] = nodes[context->labels[i]].region;
+  }
 }
 
 int EraseSmallBlobs(void* mem, uint8_t* mask, int width, int height, int pitch, int r) {

@@ -19,26 +19,36 @@ struct ScaleAndRound {
   float factor;
 };
 
-// Replaces each pixel of the area by its city-block distance, up to 255, to the
-// nearest pixel that counts as foreground (or as background).
-void MeasureDistances(uint8_t* area, int pitch, int width, int height, bool toForeground) {
-  const auto relax = [](uint8_t own, uint8_t neighbour) {
-    return own > neighbour ? static_cast<uint8_t>(neighbour + 1) : own;
-  };
+// The shorter of two distances, the other one measured `step` pixels further on.
+uint8_t Nearer(uint8_t own, uint8_t other, uint8_t step) {
+  const uint8_t limit = 255 - step;
+  const uint8_t further = std::min(other, limit) + step;
+  return std::min(own, further);
+}
+
+// Replaces each pixel of the area by its city-block distance to the nearest pixel that counts
+// as foreground (or as background), if that is at most r; farther ones become more than r.
+void MeasureDistances(uint8_t* area, int pitch, int width, int height, int r, bool toForeground) {
   for (int y = 0; y < height; ++y) {
     uint8_t* row = area + int64_t{y} * pitch;
     for (int x = 0; x < width; ++x) row[x] = (row[x] != 0) == toForeground ? 0 : 255;
-    if (y > 0) {
-      for (int x = 0; x < width; ++x) row[x] = relax(row[x], row[x - pitch]);
-    }
-    for (int x = 1; x < width; ++x) row[x] = relax(row[x], row[x - 1]);
+    if (y == 0) continue;
+    for (int x = 0; x < width; ++x) row[x] = Nearer(row[x], row[x - pitch], 1);
   }
   for (int y = height - 1; y >= 0; --y) {
     uint8_t* row = area + int64_t{y} * pitch;
     if (y < height - 1) {
-      for (int x = 0; x < width; ++x) row[x] = relax(row[x], row[x + pitch]);
+      for (int x = 0; x < width; ++x) row[x] = Nearer(row[x], row[x + pitch], 1);
     }
-    for (int x = width - 2; x >= 0; --x) row[x] = relax(row[x], row[x + 1]);
+    // Each step doubles the reach. One pixel after the other would be no vector code.
+    for (int step = 1; step <= r; step *= 2) {
+      QHDR_VECTOR_LOOP
+      for (int x = 0; x < width - step; ++x) row[x] = Nearer(row[x], row[x + step], step);
+    }
+    for (int step = 1; step <= r; step *= 2) {
+      QHDR_VECTOR_LOOP
+      for (int x = width - 1; x >= step; --x) row[x] = Nearer(row[x], row[x - step], step);
+    }
   }
 }
 
@@ -49,7 +59,7 @@ uint32_t Spread(uint8_t* data, int pitch, int width, int height, int r, const Re
   if (r < 1 || r > 253) return 0;
   const Rect area = rect ? *rect : Rect{0, 0, width, height};
   uint8_t* corner = data + int64_t{area.top} * pitch + area.left;
-  MeasureDistances(corner, pitch, Width(area), Height(area), foreground);
+  MeasureDistances(corner, pitch, Width(area), Height(area), r, foreground);
   const uint8_t near = foreground ? 255 : 0;
   uint32_t changed = 0;
   for (int y = 0; y < Height(area); ++y) {
