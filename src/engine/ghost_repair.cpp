@@ -221,15 +221,11 @@ int RepairTwoExposures(Run& run) {
 
 // A normal and two low exposures. What one of the low ones hides, the other may show.
 int RepairThreeExposures(Run& run) {
-  const Image* reference = run.Frame(0);
-  Image *low = run.Frame(4), *lowest = run.Frame(1);
-  QHDR_TRY(ShareHiddenLights(run.mem, reference, low, lowest));
   if (run.highGhostRects.count > 0) {
     QHDR_TRY(EnlargeMask(run, *run.diffMap, run.workA.get()));
     QHDR_TRY(RepairInTurn(run, run.highGhostRects, RepairHighWithTwoLow));
   }
-  QHDR_TRY(FillHiddenLights(run.mem, reference, low));
-  return FillHiddenLights(run.mem, reference, lowest);
+  return FillHiddenLightsOfTwo(run.mem, run.Frame(0), run.Frame(4), run.Frame(1));
 }
 
 // All other ghosts with two exposures.

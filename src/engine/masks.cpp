@@ -91,8 +91,7 @@ int MaskConstructStage(Run& run) {
 }
 
 int HiddenLightStage(Run& run) {
-  // Only where a single darker frame shows the lights. With two exposures, ghost repair
-  // needed them before.
+  // Modes 4 and 5 did it while they repaired ghosts; mode 7 looks for none.
   if (run.inputMode == 4 || run.inputMode == 5 || run.inputMode == 7) return QHDR_OK;
   return FillHiddenLights(run.mem, run.Frame(0), run.Frame(1));
 }

@@ -17,6 +17,10 @@ constexpr int kScale = 1 << kScaleShift;
 constexpr int kClipped = 248;
 constexpr int kFull = 256;
 
+// How far a level of the reference belongs to a light, 0 to kLight. What nearly clips does.
+constexpr int kLight = 32;
+int LightAt(int level) { return std::clamp(level - 208, 0, kLight); }
+
 // Luma, U, V and 1, all times how far they are known, 0 to kFull.
 using Cell = int32_t __attribute__((vector_size(16)));
 
@@ -123,7 +127,6 @@ constexpr int kExtraBits = sizeof(Sample) == 1 ? 0 : 2;  // beyond 8
 // says.
 template <typename Sample>
 void Paint(const Grid& grid, const Image& ref, Image* frame) {
-  constexpr int kFade = 8;  // levels below kClipped
   const auto mix = [](Sample* sample, int fill, int weight) {
     const int level = (fill << kExtraBits<Sample>) / kFull;
     *sample = static_cast<Sample>(*sample + (level - *sample) * weight / kFull);
@@ -134,11 +137,10 @@ void Paint(const Grid& grid, const Image& ref, Image* frame) {
     Sample* luma = Row<Sample>(*frame, 0, y);
     Sample* chroma = Row<Sample>(*frame, 1, y / 2);
     for (int x = 0; x < frame->width; ++x) {
-      const int level = light[x] >> kExtraBits<Sample>;
-      const int clipped = std::min(level - kClipped + kFade, kFade);
-      if (clipped <= 0) continue;
+      const int lit = LightAt(light[x] >> kExtraBits<Sample>);
+      if (lit == 0) continue;
       const Cell fill = grid.Between(2 * x - 3, 2 * y - 3);
-      const int weight = fill[3] * clipped / kFade;
+      const int weight = fill[3] * lit / kLight;
       if (weight == 0) continue;
       mix(luma + x, fill[0], weight);
       if (x % 2 != 0 || y % 2 != 0) continue;
@@ -187,14 +189,12 @@ int TakeDarkened(void* mem, const Image* ref, Image* low, const Image* ghosts, c
         weight, Row<Sample>(*taken, 0, y), Row<Sample>(*shown, 0, y));
   });
   QHDR_TRY(GrowWeights(mem, weights.get(), 2));
-  static constexpr int kFade = 24;
   ForEachRow(*weights, kFastPixels, [&](int y) {
     uint8_t* weight = Row<uint8_t>(*weights, 0, y);
     MapRow(
         weight, weights->width,
         [](int w, int level) {
-          // What nearly clips is a light too, and too rare for a sound place in the table.
-          return w * std::clamp(kClipped - (level >> kExtraBits<Sample>), 0, kFade) / kFade;
+          return w * (kLight - LightAt(level >> kExtraBits<Sample>)) / kLight;
         },
         weight, Row<Sample>(*ref, 0, rect.top + y) + rect.left);
   });
@@ -202,11 +202,43 @@ int TakeDarkened(void* mem, const Image* ref, Image* low, const Image* ghosts, c
   return CopyImageRect(low, &rect, shown.get(), nullptr);
 }
 
-// One of two low exposures, and the lights that it hides, on smaller copies.
+// Smaller copies of a low exposure and of the reference, and what hides lights in the former.
 struct LowExposure {
+  LowExposure(void* mem, Image* frame) : frame(frame), small(mem), hidden(mem) {}
+
   Image* frame;
   ImageGuard small, hidden;
 };
+
+int CreateSmall(void* mem, const Image& frame, uint32_t format, ImageGuard* out) {
+  return CreateImage(out->out(), DownscaledSize(frame.width, kScale),
+                     DownscaledSize(frame.height, kScale), format, mem);
+}
+
+int LookForHidden(void* mem, const Image* smallRef, LowExposure* low, bool* any) {
+  QHDR_TRY(CreateSmall(mem, *low->frame, QVL_PAF_YUV444P, &low->small));
+  QHDR_TRY(CreateSmall(mem, *low->frame, QVL_PAF_GRAY, &low->hidden));
+  QHDR_TRY(DownscaleImage(low->frame, low->small.get(), kScale, nullptr));
+  *any = FindHidden(smallRef, low->small.get(), low->hidden.get()) || *any;
+  return QHDR_OK;
+}
+
+// Fills what is hidden with the light around.
+int Fill(void* mem, const Image& ref, const Image& smallRef, const LowExposure& low) {
+  const int width = smallRef.width, height = smallRef.height;
+  const Scratch<Cell> cells(mem, static_cast<size_t>(width) * height);
+  if (!cells) return QHDR_ERR_NO_MEMORY;
+  const Grid grid = {cells.get(), width, height};
+  if (!TakeLights(smallRef, *low.small, *low.hidden, grid)) return QHDR_OK;
+  QHDR_TRY(Complete(mem, grid));
+  for (int y = 0; y < height; ++y) {
+    const uint8_t* mask = Row<uint8_t>(*low.hidden, 0, y);
+    for (int x = 0; x < width; ++x) grid.Row(y)[x][3] = mask[x] == 0 ? 0 : kFull;
+  }
+  IsTenBitFrame(low.frame->format) ? Paint<uint16_t>(grid, ref, low.frame)
+                                   : Paint<uint8_t>(grid, ref, low.frame);
+  return QHDR_OK;
+}
 
 // Shows `from` as bright as another exposure.
 void Expose(const Image& from, int gain, Image* out) {
@@ -223,77 +255,65 @@ void Expose(const Image& from, int gain, Image* out) {
 }
 
 // `to` takes over the lights that it hides and `from` shows.
-int TakeShownLights(void* mem, const Image* ref, const Image& smallRef, const LowExposure& from,
-                    LowExposure* to) {
-  const int gain = FindGain(*from.small, *to->small, [&](int x, int y) {
-    const auto at = [=](const Image& image) { return Row<uint8_t>(image, 0, y)[x]; };
-    return at(smallRef) >= kClipped && std::max(at(*from.hidden), at(*to->hidden)) == 0 &&
-           std::max(at(*from.small), at(*to->small)) < kClipped;
-  });
-  if (gain == 0) return QHDR_OK;
-
+//   gain  how much brighter it shows them, in 1/kFull
+int TakeShownLights(void* mem, const Image* ref, const LowExposure& from, int gain,
+                    const LowExposure& to) {
   ImageGuard gaps(mem), weights(mem), lights(mem);
-  QHDR_TRY(CreateImage(gaps.out(), smallRef.width, smallRef.height, QVL_PAF_GRAY, mem));
+  QHDR_TRY(CreateSmall(mem, *ref, QVL_PAF_GRAY, &gaps));
   QHDR_TRY(CreateImage(weights.out(), ref->width, ref->height, QVL_PAF_GRAY, mem));
   QHDR_TRY(CreateImage(lights.out(), ref->width, ref->height, ref->format, mem));
   MapPixels(
-      gaps.get(), [](int own, int others) { return others ? 0 : own; }, to->hidden.get(),
+      gaps.get(), [](int own, int others) { return others ? 0 : own; }, to.hidden.get(),
       from.hidden.get());
   Upscale(gaps.get(), weights.get(), kScaleShift);
   // Dark things in front of the light stay.
   MapPixels(
-      weights.get(),
-      [](int gap, int light) { return (gap + 1) * std::clamp(light - 208, 0, 32) >> 6; },
+      weights.get(), [](int gap, int light) { return (gap + 1) * LightAt(light) / (2 * kLight); },
       weights.get(), ref);
   Expose(*from.frame, gain, lights.get());
-  BlendByWeight(to->frame, lights.get(), weights.get());
+  BlendByWeight(to.frame, lights.get(), weights.get());
   return QHDR_OK;
 }
 
 }  // namespace
 
-int ShareHiddenLights(void* mem, const Image* ref, Image* a, Image* b) {
-  const int width = DownscaledSize(ref->width, kScale);
-  const int height = DownscaledSize(ref->height, kScale);
+int FillHiddenLights(void* mem, const Image* ref, Image* frame) {
   ImageGuard smallRef(mem);
-  QHDR_TRY(CreateImage(smallRef.out(), width, height, QVL_PAF_GRAY, mem));
+  QHDR_TRY(CreateSmall(mem, *ref, QVL_PAF_GRAY, &smallRef));
   QHDR_TRY(DownscaleImage(ref, smallRef.get(), kScale, nullptr));
-  LowExposure first = {a, ImageGuard(mem), ImageGuard(mem)};
-  LowExposure second = {b, ImageGuard(mem), ImageGuard(mem)};
+  LowExposure low(mem, frame);
   bool any = false;
-  for (LowExposure* low : {&first, &second}) {
-    QHDR_TRY(CreateImage(low->small.out(), width, height, QVL_PAF_GRAY, mem));
-    QHDR_TRY(CreateImage(low->hidden.out(), width, height, QVL_PAF_GRAY, mem));
-    QHDR_TRY(DownscaleImage(low->frame, low->small.get(), kScale, nullptr));
-    any |= FindHidden(smallRef.get(), low->small.get(), low->hidden.get());
-  }
-  if (!any) return QHDR_OK;
-  QHDR_TRY(TakeShownLights(mem, ref, *smallRef, second, &first));
-  return TakeShownLights(mem, ref, *smallRef, first, &second);
+  QHDR_TRY(LookForHidden(mem, smallRef.get(), &low, &any));
+  return any ? Fill(mem, *ref, *smallRef, low) : QHDR_OK;
 }
 
-int FillHiddenLights(void* mem, const Image* ref, Image* low) {
-  const int width = DownscaledSize(ref->width, kScale);
-  const int height = DownscaledSize(ref->height, kScale);
-  ImageGuard smallRef(mem), smallLow(mem), hidden(mem);
-  QHDR_TRY(CreateImage(smallRef.out(), width, height, QVL_PAF_YUV444P, mem));
-  QHDR_TRY(CreateImage(smallLow.out(), width, height, QVL_PAF_YUV444P, mem));
-  QHDR_TRY(CreateImage(hidden.out(), width, height, QVL_PAF_GRAY, mem));
+int FillHiddenLightsOfTwo(void* mem, const Image* ref, Image* a, Image* b) {
+  ImageGuard smallRef(mem);
+  QHDR_TRY(CreateSmall(mem, *ref, QVL_PAF_GRAY, &smallRef));
   QHDR_TRY(DownscaleImage(ref, smallRef.get(), kScale, nullptr));
-  QHDR_TRY(DownscaleImage(low, smallLow.get(), kScale, nullptr));
+  LowExposure first(mem, a), second(mem, b);
+  bool any = false;
+  QHDR_TRY(LookForHidden(mem, smallRef.get(), &first, &any));
+  QHDR_TRY(LookForHidden(mem, smallRef.get(), &second, &any));
+  if (!any) return QHDR_OK;
 
-  if (!FindHidden(smallRef.get(), smallLow.get(), hidden.get())) return QHDR_OK;
-
-  const Scratch<Cell> cells(mem, static_cast<size_t>(width) * height);
-  if (!cells) return QHDR_ERR_NO_MEMORY;
-  const Grid grid = {cells.get(), width, height};
-  if (!TakeLights(*smallRef, *smallLow, *hidden, grid)) return QHDR_OK;
-  QHDR_TRY(Complete(mem, grid));
-  for (int y = 0; y < height; ++y) {
-    const uint8_t* mask = Row<uint8_t>(*hidden, 0, y);
-    for (int x = 0; x < width; ++x) grid.Row(y)[x][3] = mask[x] == 0 ? 0 : kFull;
+  const int gain = FindGain(*second.small, *first.small, [&](int x, int y) {
+    const auto at = [=](const ImageGuard& image) { return Row<uint8_t>(*image, 0, y)[x]; };
+    return at(smallRef) >= kClipped && std::max(at(first.hidden), at(second.hidden)) == 0 &&
+           std::max(at(first.small), at(second.small)) < kClipped;
+  });
+  if (gain > 0) {  // else there is no light that both show
+    QHDR_TRY(TakeShownLights(mem, ref, second, gain, first));
+    QHDR_TRY(TakeShownLights(mem, ref, first, kFull * kFull / gain, second));
+    // Only what both hide is left, with the soft edge of what was taken.
+    Intersect(first.hidden.get(), second.hidden.get());
+    MaxFilter(first.hidden.get());
+    CopyGray(second.hidden.get(), first.hidden.get());
   }
-  IsTenBitFrame(low->format) ? Paint<uint16_t>(grid, *ref, low) : Paint<uint8_t>(grid, *ref, low);
+  for (const LowExposure* low : {&first, &second}) {
+    QHDR_TRY(DownscaleImage(low->frame, low->small.get(), kScale, nullptr));
+    QHDR_TRY(Fill(mem, *ref, *smallRef, *low));
+  }
   return QHDR_OK;
 }
 

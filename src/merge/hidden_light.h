@@ -10,9 +10,9 @@
 // Returns 0, 4 or the code of a failed step, with `low` untouched.
 [[nodiscard]] int FillHiddenLights(void* mem, const Image* ref, Image* low);
 
-// Two low exposures, of 8 bits, take such lights from each other. What both hide stays.
-// Returns 0, 4 or the code of a failed step, with the frames as far as they were.
-[[nodiscard]] int ShareHiddenLights(void* mem, const Image* ref, Image* a, Image* b);
+// The same for two low exposures, of 8 bits, which first of all take such lights from each
+// other. Returns 0, 4 or the code of a failed step.
+[[nodiscard]] int FillHiddenLightsOfTwo(void* mem, const Image* ref, Image* a, Image* b);
 
 // Where the frames differ inside the ghost mask, the low exposure takes the reference's
 // pixels, darkened. What clips in the reference stays as it is.

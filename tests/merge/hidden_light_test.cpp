@@ -48,7 +48,7 @@ TEST(FillHiddenLights, TakesTheLightAroundWhereTheReferenceClips) {
 }
 
 // Each of two low exposures hides another part of a chequered window.
-TEST(ShareHiddenLights, BringsBackTheTextureThatTheOtherFrameShows) {
+TEST(FillHiddenLightsOfTwo, BringsBackTheTextureThatTheOtherFrameShows) {
   constexpr Rect kOther = {160, 60, 176, 150};
   for (const uint32_t format : {QVL_PAF_NV12, QVL_PAF_NV21}) {
     const auto level = [](int plane, int x, int y, int light, const Rect* figure) {
@@ -69,7 +69,7 @@ TEST(ShareHiddenLights, BringsBackTheTextureThatTheOtherFrameShows) {
     };
     fill(low, kLight, &kFigure);
     fill(lowest, kLowLight, &kOther);
-    ASSERT_EQ(ShareHiddenLights(nullptr, ref.get(), low.get(), lowest.get()), QHDR_OK);
+    ASSERT_EQ(FillHiddenLightsOfTwo(nullptr, ref.get(), low.get(), lowest.get()), QHDR_OK);
     for (const auto& [image, light, figure] :
          {std::tuple{&low, kLight, &kFigure}, std::tuple{&lowest, kLowLight, &kOther}}) {
       // Below the window the figures stay: there the reference shows the wall.

@@ -103,12 +103,12 @@ const struct {
        i.dark.Fill([](int plane, int x, int) { return plane ? 128 : x < 160 ? 60 : 20; });
        return FillHiddenLights(nullptr, i.frame.get(), i.dark.get());
      }},
-    {"ShareHiddenLights",
+    {"FillHiddenLightsOfTwo",
      [](Images& i) {
        i.frame.Fill([](int plane, int x, int) { return plane || x < 99 ? 128 : 255; });
        i.dark.Fill([](int plane, int x, int) { return plane ? 128 : x < 160 ? 60 : 20; });
        i.work.Fill([](int plane, int, int) { return plane ? 128 : 60; });
-       return ShareHiddenLights(nullptr, i.frame.get(), i.dark.get(), i.work.get());
+       return FillHiddenLightsOfTwo(nullptr, i.frame.get(), i.dark.get(), i.work.get());
      }},
     {"TakeFigures",
      [](Images& i) {
