@@ -6,6 +6,7 @@
 #include "image/crop.h"
 #include "image/downscale.h"
 #include "image/format.h"
+#include "image/histogram.h"
 #include "merge/gray_ops.h"
 #include "merge/weighted_blend.h"
 #include "platform/memory.h"
@@ -58,8 +59,8 @@ int FindGain(const Image& from, const Image& to, const Counts& counts) {
   return static_cast<int>(kFull * sumTo / std::max<int64_t>(sumFrom, 1));
 }
 
-// Marks what hides a light, with some margin. Returns whether there is anything.
-bool FindHidden(const Image* ref, const Image* low, Image* hidden) {
+// Marks what hides a light, with some margin.
+void FindHidden(const Image* ref, const Image* low, Image* hidden) {
   const int gain = FindGain(
       *ref, *low, [&](int x, int y) { return Row<uint8_t>(*ref, 0, y)[x] < kClipped - 8; });
   const int darkest = kClipped * gain / kFull * 7 / 8;  // to be sure
@@ -68,11 +69,6 @@ bool FindHidden(const Image* ref, const Image* low, Image* hidden) {
       hidden, [=](int light, int level) { return light >= kClipped && level < darkest ? 255 : 0; },
       ref, low);
   for (int i = 0; i < kMargin; ++i) MaxFilter(hidden);
-  for (int y = 0; y < hidden->height; ++y) {
-    const uint8_t* row = Row<uint8_t>(*hidden, 0, y);
-    if (std::any_of(row, row + hidden->width, [](uint8_t mask) { return mask != 0; })) return true;
-  }
-  return false;
 }
 
 // Takes over what the low exposure shows of lights. Returns whether there is anything.
@@ -202,7 +198,7 @@ int TakeDarkened(void* mem, const Image* ref, Image* low, const Image* ghosts, c
   return CopyImageRect(low, &rect, shown.get(), nullptr);
 }
 
-// Smaller copies of a low exposure and of the reference, and what hides lights in the former.
+// A low exposure, and on a smaller scale a copy of it and what hides lights there.
 struct LowExposure {
   LowExposure(void* mem, Image* frame) : frame(frame), small(mem), hidden(mem) {}
 
@@ -210,21 +206,26 @@ struct LowExposure {
   ImageGuard small, hidden;
 };
 
-int CreateSmall(void* mem, const Image& frame, uint32_t format, ImageGuard* out) {
-  return CreateImage(out->out(), DownscaledSize(frame.width, kScale),
-                     DownscaledSize(frame.height, kScale), format, mem);
+int CreateSmall(void* mem, const Image* frame, uint32_t format, ImageGuard* out) {
+  return CreateImage(out->out(), DownscaledSize(frame->width, kScale),
+                     DownscaledSize(frame->height, kScale), format, mem);
 }
 
-int LookForHidden(void* mem, const Image* smallRef, LowExposure* low, bool* any) {
-  QHDR_TRY(CreateSmall(mem, *low->frame, QVL_PAF_YUV444P, &low->small));
-  QHDR_TRY(CreateSmall(mem, *low->frame, QVL_PAF_GRAY, &low->hidden));
-  QHDR_TRY(DownscaleImage(low->frame, low->small.get(), kScale, nullptr));
-  *any = FindHidden(smallRef, low->small.get(), low->hidden.get()) || *any;
+int MakeSmall(void* mem, const Image* frame, uint32_t format, ImageGuard* out) {
+  QHDR_TRY(CreateSmall(mem, frame, format, out));
+  return DownscaleImage(frame, out->get(), kScale, nullptr);
+}
+
+int LookForHidden(void* mem, const Image* smallRef, LowExposure* low) {
+  QHDR_TRY(MakeSmall(mem, low->frame, QVL_PAF_YUV444P, &low->small));
+  QHDR_TRY(CreateSmall(mem, low->frame, QVL_PAF_GRAY, &low->hidden));
+  FindHidden(smallRef, low->small.get(), low->hidden.get());
   return QHDR_OK;
 }
 
 // Fills what is hidden with the light around.
 int Fill(void* mem, const Image& ref, const Image& smallRef, const LowExposure& low) {
+  if (CountAbove(*low.hidden, 0) == 0) return QHDR_OK;
   const int width = smallRef.width, height = smallRef.height;
   const Scratch<Cell> cells(mem, static_cast<size_t>(width) * height);
   if (!cells) return QHDR_ERR_NO_MEMORY;
@@ -254,17 +255,19 @@ void Expose(const Image& from, int gain, Image* out) {
   });
 }
 
-// `to` takes over the lights that it hides and `from` shows.
+// `to` takes over the lights that it hides and `from` shows, also in its smaller copy.
 //   gain  how much brighter it shows them, in 1/kFull
 int TakeShownLights(void* mem, const Image* ref, const LowExposure& from, int gain,
                     const LowExposure& to) {
   ImageGuard gaps(mem), weights(mem), lights(mem);
-  QHDR_TRY(CreateSmall(mem, *ref, QVL_PAF_GRAY, &gaps));
-  QHDR_TRY(CreateImage(weights.out(), ref->width, ref->height, QVL_PAF_GRAY, mem));
-  QHDR_TRY(CreateImage(lights.out(), ref->width, ref->height, ref->format, mem));
+  QHDR_TRY(CreateSmall(mem, ref, QVL_PAF_GRAY, &gaps));
   MapPixels(
       gaps.get(), [](int own, int others) { return others ? 0 : own; }, to.hidden.get(),
       from.hidden.get());
+  if (CountAbove(*gaps, 0) == 0) return QHDR_OK;
+
+  QHDR_TRY(CreateImage(weights.out(), ref->width, ref->height, QVL_PAF_GRAY, mem));
+  QHDR_TRY(CreateImage(lights.out(), ref->width, ref->height, ref->format, mem));
   Upscale(gaps.get(), weights.get(), kScaleShift);
   // Dark things in front of the light stay.
   MapPixels(
@@ -272,30 +275,25 @@ int TakeShownLights(void* mem, const Image* ref, const LowExposure& from, int ga
       weights.get(), ref);
   Expose(*from.frame, gain, lights.get());
   BlendByWeight(to.frame, lights.get(), weights.get());
-  return QHDR_OK;
+  return DownscaleImage(to.frame, to.small.get(), kScale, nullptr);
 }
 
 }  // namespace
 
 int FillHiddenLights(void* mem, const Image* ref, Image* frame) {
   ImageGuard smallRef(mem);
-  QHDR_TRY(CreateSmall(mem, *ref, QVL_PAF_GRAY, &smallRef));
-  QHDR_TRY(DownscaleImage(ref, smallRef.get(), kScale, nullptr));
+  QHDR_TRY(MakeSmall(mem, ref, QVL_PAF_GRAY, &smallRef));
   LowExposure low(mem, frame);
-  bool any = false;
-  QHDR_TRY(LookForHidden(mem, smallRef.get(), &low, &any));
-  return any ? Fill(mem, *ref, *smallRef, low) : QHDR_OK;
+  QHDR_TRY(LookForHidden(mem, smallRef.get(), &low));
+  return Fill(mem, *ref, *smallRef, low);
 }
 
 int FillHiddenLightsOfTwo(void* mem, const Image* ref, Image* a, Image* b) {
   ImageGuard smallRef(mem);
-  QHDR_TRY(CreateSmall(mem, *ref, QVL_PAF_GRAY, &smallRef));
-  QHDR_TRY(DownscaleImage(ref, smallRef.get(), kScale, nullptr));
+  QHDR_TRY(MakeSmall(mem, ref, QVL_PAF_GRAY, &smallRef));
   LowExposure first(mem, a), second(mem, b);
-  bool any = false;
-  QHDR_TRY(LookForHidden(mem, smallRef.get(), &first, &any));
-  QHDR_TRY(LookForHidden(mem, smallRef.get(), &second, &any));
-  if (!any) return QHDR_OK;
+  QHDR_TRY(LookForHidden(mem, smallRef.get(), &first));
+  QHDR_TRY(LookForHidden(mem, smallRef.get(), &second));
 
   const int gain = FindGain(*second.small, *first.small, [&](int x, int y) {
     const auto at = [=](const ImageGuard& image) { return Row<uint8_t>(*image, 0, y)[x]; };
@@ -310,11 +308,8 @@ int FillHiddenLightsOfTwo(void* mem, const Image* ref, Image* a, Image* b) {
     MaxFilter(first.hidden.get());
     CopyGray(second.hidden.get(), first.hidden.get());
   }
-  for (const LowExposure* low : {&first, &second}) {
-    QHDR_TRY(DownscaleImage(low->frame, low->small.get(), kScale, nullptr));
-    QHDR_TRY(Fill(mem, *ref, *smallRef, *low));
-  }
-  return QHDR_OK;
+  QHDR_TRY(Fill(mem, *ref, *smallRef, first));
+  return Fill(mem, *ref, *smallRef, second);
 }
 
 int TakeFigures(void* mem, const Image* ref, Image* low, const Image* ghosts, const Rect& rect,
