@@ -1,7 +1,8 @@
 # Every target works on a fresh Debian 12 machine: it installs what it misses.
 
 BASE = g++ cmake ninja-build ccache googletest libgtest-dev nlohmann-json3-dev \
-       pocl-opencl-icd ocl-icd-libopencl1
+       pocl-opencl-icd ocl-icd-libopencl1 libvulkan-dev glslc mesa-vulkan-drivers \
+       vulkan-validationlayers
 FULL = $(BASE) libbenchmark-dev libturbojpeg0-dev
 ARM = g++-aarch64-linux-gnu qemu-user
 

@@ -1,0 +1,162 @@
+#include "nn/vulkan/environment.h"
+
+#include <map>
+
+#include "nn/core/options.h"
+
+namespace {
+
+constexpr uint32_t vendor_arm = 0x13B5;
+constexpr int no_slot = -2;
+
+std::mutex mutex;
+kelp_vk_env* env;
+uint32_t users;
+std::map<const kelp_net*, uint32_t> slots;
+
+int32_t device_type(const kelp_net* net) {
+  const auto* options = reinterpret_cast<const kelp_options*>(net->options);
+  return options ? static_cast<int32_t>(options->device_index) : kelp_vk_any_device;
+}
+
+// Up to version 1.1.99 drivers mix up modules that several pipelines use.
+bool is_old_driver(uint32_t version) {
+  const uint32_t minor = VK_API_VERSION_MINOR(version);
+  return VK_API_VERSION_MAJOR(version) == 1 &&
+         (minor == 0 || (minor == 1 && VK_API_VERSION_PATCH(version) <= 99));
+}
+
+void take_down() {
+  const kelp_vk_device& device = env->device;
+  if (device.device && vk.DestroySampler) {
+    if (env->sampler) vk.DestroySampler(device.device, env->sampler, nullptr);
+    for (kelp_vk_slot& slot : env->slots) {
+      kelp_vk_cmd_destroy(device, &slot.cmd);
+      kelp_vk_destroy_tensor(device, slot.placeholder);
+    }
+    kelp_vk_destroy_shader_modules(device.device, &env->shaders);
+  }
+  kelp_vk_destroy_device(device);
+  kelp_vk_destroy_instance(env->instance);
+  delete env;
+  env = nullptr;
+  kelp_vk_unload_library();
+}
+
+int set_up(int32_t type) {
+  if (const VkResult result = kelp_vk_create_instance(&env->instance)) return result;
+  if (!kelp_vk_load_instance_functions(env->instance)) return VK_ERROR_INITIALIZATION_FAILED;
+  if (kelp_vk_create_device(env->instance, type, &env->device)) return kelp_bad_argument;
+  const kelp_vk_device& device = env->device;
+  env->old_driver = is_old_driver(device.api_version);
+  env->uses_images = device.vendor_id != vendor_arm;
+  const VkResult result =
+      kelp_vk_preload_shader_modules(device.device, !env->old_driver, &env->shaders);
+  if (result) return result;
+  return kelp_vk_create_sampler(device.device, VK_FILTER_NEAREST,
+                                VK_SAMPLER_ADDRESS_MODE_CLAMP_TO_BORDER, &env->sampler);
+}
+
+// The placeholder is read like a constant, whatever it holds.
+VkResult make_placeholder(kelp_vk_slot* slot) {
+  const kelp_vk_device& device = env->device;
+  constexpr VkFormat format = VK_FORMAT_R32G32B32A32_SFLOAT;
+  if (!env->uses_images) return kelp_vk_make_buffer(device, 16, {}, &slot->placeholder);
+  VkResult result = kelp_vk_make_image(device, format, {1, 1, 1, 1}, {}, &slot->placeholder);
+  if (result) return result;
+  result = kelp_vk_begin_command_buffer(slot->cmd.uploads);
+  if (result) return result;
+  const VkImageMemoryBarrier barrier =
+      kelp_vk_transition(slot->placeholder->image, VK_IMAGE_LAYOUT_UNDEFINED,
+                         VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
+  kelp_vk_image_barriers(slot->cmd.uploads, &barrier, 1);
+  slot->placeholder->layout = VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL;
+  result = vk.EndCommandBuffer(slot->cmd.uploads);
+  return result ? result : kelp_vk_submit_and_wait(slot->cmd.uploads, slot->cmd.fence, true);
+}
+
+int add_slot(const kelp_net* net) {
+  if (env->slots_used == kelp_vk_slot_count) return no_slot;
+  kelp_vk_slot* slot = &env->slots[env->slots_used];
+  VkResult result = kelp_vk_cmd_create(env->device, &slot->cmd);
+  if (!result) result = make_placeholder(slot);
+  if (result) {
+    kelp_vk_cmd_destroy(env->device, &slot->cmd);
+    kelp_vk_destroy_tensor(env->device, slot->placeholder);
+    slot->placeholder = nullptr;
+    return result;
+  }
+  slot->queries_used = 1;  // the first pair is for single measurements
+  slots.emplace(net, ++env->slots_used);
+  return 0;
+}
+
+}  // namespace
+
+int kelp_vk_acquire(const kelp_net* net) {
+  std::lock_guard guard(mutex);
+  ++users;
+  if (!env) {
+    if (const int status = kelp_vk_load_library()) return status;
+    env = new kelp_vk_env();
+    if (const int status = set_up(device_type(net))) {
+      take_down();
+      return status;
+    }
+  }
+  return add_slot(net);
+}
+
+void kelp_vk_release() {
+  std::lock_guard guard(mutex);
+  if (--users != 0) return;
+  if (env) take_down();
+  slots.clear();
+}
+
+uint32_t kelp_vk_model_slot(const kelp_net* net) {
+  std::lock_guard guard(mutex);
+  const auto found = slots.find(net);
+  return found == slots.end() ? UINT32_MAX : found->second;
+}
+
+kelp_vk_env& kelp_vk_environment() { return *env; }
+std::mutex& kelp_vk_mutex() { return mutex; }
+
+kelp_vk_tensor* kelp_vk_tensor_new(int dimensions, uint32_t width, uint32_t height,
+                                   uint32_t channels, uint32_t dtype,
+                                   const kelp_vk_memory& memory) {
+  const uint32_t groups = (channels + 3) / 4;
+  kelp_vk_tensor* tensor;
+  const VkResult result =
+      env->uses_images
+          ? kelp_vk_make_image(env->device, kelp_vk_format(dtype),
+                               {dimensions, width, height, groups}, memory, &tensor)
+          : kelp_vk_make_buffer(env->device,
+                                uint64_t{width} * height * groups * 4 * element_bytes(dtype),
+                                memory, &tensor);
+  return result ? nullptr : tensor;
+}
+
+kelp_vk_tensor* kelp_vk_buffer_new(uint64_t count, uint32_t dtype) {
+  kelp_vk_tensor* tensor;
+  const VkResult result = kelp_vk_make_buffer(env->device, count * element_bytes(dtype),
+                                              {.host_visible = true}, &tensor);
+  return result ? nullptr : tensor;
+}
+
+void kelp_vk_tensor_free(kelp_vk_tensor* tensor) { kelp_vk_destroy_tensor(env->device, tensor); }
+
+kelp_vk_tensor* kelp_vk_tensor_scalars(const kelp_vk_tensor& lender, uint32_t width,
+                                       uint32_t height, uint32_t channels, uint32_t dtype) {
+  const kelp_vk_memory memory = {.lender = &lender};
+  if (!env->uses_images) return kelp_vk_tensor_new(3, width, height, channels, dtype, memory);
+  const VkFormat format = dtype == kelp_f32   ? VK_FORMAT_R32_SFLOAT
+                          : dtype == kelp_f16 ? VK_FORMAT_R16_SFLOAT
+                          : dtype == kelp_u8  ? VK_FORMAT_R8_UINT
+                                              : VK_FORMAT_UNDEFINED;
+  kelp_vk_tensor* tensor;
+  const VkResult result = kelp_vk_make_image(
+      env->device, format, {3, 4 * width, height, (channels + 3) / 4}, memory, &tensor);
+  return result ? nullptr : tensor;
+}

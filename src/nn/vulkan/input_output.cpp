@@ -1,0 +1,208 @@
+// Input and output operators: the caller's data goes through staging memory, where shaders
+// convert it. They also run the command buffer: the first input begins its recording, the
+// last output ends it, and the last input that takes part in a run submits it.
+#include <cstdio>
+#include <cstring>
+
+#include "nn/vulkan/operators.h"
+#include "nn/vulkan/staging_copy.h"
+
+namespace {
+
+constexpr uint32_t layout_yuv = 16, layout_yvu = 17, layout_three_planes = 24;
+
+bool is_picture(uint32_t layout) {
+  return layout == layout_yuv || layout == layout_yvu || layout == layout_three_planes;
+}
+bool is_accepted(uint32_t layout, bool is_output) {
+  return layout == kelp_planar || layout == kelp_interleaved || is_picture(layout) ||
+         (is_output && layout == kelp_planar5);
+}
+
+// The caller's data as staging sees it: rows of w elements in planes of h rows.
+kelp_staging_extents staging_extents(const kelp_binding& user) {
+  const kelp_dims& d = user.dims;
+  const bool picture = is_picture(user.layout);
+  return {static_cast<uint32_t>(d.w), static_cast<uint32_t>(picture ? d.h * 3 / 2 : d.h),
+          static_cast<uint32_t>(picture ? 1 : d.c * d.d), static_cast<uint32_t>(d.n),
+          element_bytes(user.dtype)};
+}
+
+const kelp_binding& user_of(kelp_net* net, kelp_ref layer) {
+  return object_at<kelp_output_layer>(net, layer)->user;  // inputs have it in the same place
+}
+
+bool is_first(const kelp_net* net, const kelp_u32_array& list, kelp_ref layer) {
+  return element(net, list, 0) == layer;
+}
+bool is_last(const kelp_net* net, const kelp_u32_array& list, kelp_ref layer) {
+  return element(net, list, list.count - 1) == layer;
+}
+
+// The inputs that take part when only some of the layers run.
+const kelp_u32_array& active_inputs(const kelp_net* net) {
+  return net->flags & kelp_partial_run ? reinterpret_cast<const kelp_partial_net*>(net)->inputs
+                                       : net->inputs;
+}
+
+template <int staging_offset>
+kelp_vk_tensor* staging_of(kelp_net* net, kelp_ref op) {
+  kelp_vk_tensor* staging;
+  std::memcpy(&staging, object_at<char>(net, op) + staging_offset, sizeof staging);
+  return staging;
+}
+
+// The staging buffer is made with the operator, for the extents of then.
+kelp_vk_tensor* provide_staging(vk_call& call, int offset, uint64_t words) {
+  if (call.is_created()) {
+    kelp_vk_tensor* staging = kelp_vk_buffer_new(words, kelp_f32);
+    if (!staging) call.fail(kelp_no_interface);
+    call.set_field(offset, staging);
+  }
+  return call.field<kelp_vk_tensor*>(offset);
+}
+
+// What the conversion shaders need beside the extents.
+vk_words conversion(const kelp_tensor& t) { return {t.dims.d, t.layout, t.zero_point, t.scale}; }
+
+template <int staging_offset, bool is_quantised>
+uint32_t describe_input(vk_call& call) {
+  const kelp_binding& user = call.binding();
+  const kelp_tensor& t = call.out();
+  const kelp_dims& d = t.dims;
+  const uint64_t words = uint64_t(d.w) * d.h * d.n * d.d * quads(d.c) * 4;
+  kelp_vk_tensor* staging = provide_staging(call, staging_offset, words);
+  if (call.status()) return call.status();
+  if (!call.is_created() && user.user_data && is_accepted(user.layout, false) &&
+      kelp_packed_bytes(staging_extents(user)) > staging->bytes) {
+    return kelp_bad_argument;
+  }
+  const bool images = kelp_vk_environment().uses_images;
+  const char* name = images         ? is_quantised ? "buffer_to_image_quant" : "buffer_to_image"
+                     : is_quantised ? "buffer_to_buffer_quant"
+                                    : "buffer_to_buffer";
+  const kelp_vk_binding host = {staging, kelp_vk_access::read};
+  return call.pass({.place = {},
+                    .name = name,
+                    .bindings = {host, host, host, call.writes(t)},
+                    .push = vk_words{d.w, d.h * d.w, d.w, d.h, d.c, d.n, quads(d.c) * d.n,
+                                     user.dtype, user.layout} +
+                            conversion(t),
+                    .global = {static_cast<uint32_t>(d.w + 3) / 4 * 4, cells(t)[1], cells(t)[2]},
+                    .fixed = {16, 16, 1},
+                    .dtype = t.dtype,
+                    .records = user.user_data != 0});
+}
+
+template <int staging_offset, bool is_quantised>
+uint32_t describe_output(vk_call& call) {
+  const kelp_binding& user = call.binding();
+  const kelp_tensor& t = call.in();
+  const kelp_dims& d = t.dims;
+  const int32_t row = (d.w + 3) / 4 * 4;
+  const uint64_t words = uint64_t(row) * d.h * d.n * d.d * quads(d.c) * 4;
+  kelp_vk_tensor* staging = provide_staging(call, staging_offset, words);
+  if (call.status()) return call.status();
+  if (!call.is_created() && user.user_data && is_accepted(user.layout, true) &&
+      kelp_padded_bytes(staging_extents(user)) > staging->bytes) {
+    return kelp_bad_argument;
+  }
+  const bool images = kelp_vk_environment().uses_images;
+  const char* name = images         ? is_quantised ? "image_out_buffer_quant" : "image_to_buffer"
+                     : is_quantised ? "buffer_out_buffer_quant"
+                                    : "buffer_out_buffer";
+  const kelp_vk_binding host = {staging, kelp_vk_access::write};
+  vk_words push = {row, row * d.h, d.w, d.h, d.d, d.c};
+  if (!is_quantised) push += d.n;
+  push = push + vk_words{user.dtype, user.layout};
+  if (is_quantised) push += d.n;
+  return call.pass({.place = {},
+                    .name = name,
+                    .bindings = {call.reads(t), host, host, host},
+                    .push = push + vk_words{t.layout, t.zero_point, t.scale},
+                    .global = cells(t),
+                    .fixed = {32, kelp_vk_environment().device.max_invocations / 32, 1},
+                    .dtype = t.dtype,
+                    .records = user.user_data != 0});
+}
+
+template <const vk_operator& self>
+uint32_t prepare_input(kelp_net* net, kelp_ref op, kelp_ref layer) {
+  if (is_first(net, net->inputs, layer) && kelp_vk_begin_commands(kelp_vk_model_slot(net))) {
+    return kelp_not_ready;
+  }
+  return vk_prepare(self, net, op, layer);
+}
+
+template <const vk_operator& self>
+uint32_t prepare_output(kelp_net* net, kelp_ref op, kelp_ref layer) {
+  if (const uint32_t status = vk_prepare(self, net, op, layer)) return status;
+  const bool ends = is_last(net, net->outputs, layer);
+  return ends && kelp_vk_end_commands(kelp_vk_model_slot(net)) ? kelp_not_ready : kelp_ok;
+}
+
+template <int staging_offset>
+uint32_t run_input(kelp_net* net, kelp_ref op, kelp_ref layer) {
+  const kelp_binding& user = user_of(net, layer);
+  if (user.user_data) {
+    if (!is_accepted(user.layout, false)) {
+      std::puts("Unsupported data layout in Input OpEnv!");
+      return kelp_no_interface;
+    }
+    if (kelp_vk_upload_packed(*staging_of<staging_offset>(net, op),
+                              reinterpret_cast<const void*>(user.user_data),
+                              staging_extents(user))) {
+      return kelp_not_ready;
+    }
+  }
+  const bool submits = is_last(net, active_inputs(net), layer);
+  return submits && kelp_vk_submit_wait(kelp_vk_model_slot(net)) ? kelp_not_ready : kelp_ok;
+}
+
+template <int staging_offset>
+uint32_t run_output(kelp_net* net, kelp_ref op, kelp_ref layer) {
+  const kelp_binding& user = user_of(net, layer);
+  if (!user.user_data) return kelp_ok;
+  if (!is_accepted(user.layout, true)) {
+    std::puts("Unsupported data layout in Output OpEnv!");
+    return kelp_no_interface;
+  }
+  const bool failed =
+      kelp_vk_download_unpacked(*staging_of<staging_offset>(net, op),
+                                reinterpret_cast<void*>(user.user_data), staging_extents(user));
+  return failed ? kelp_not_ready : kelp_ok;
+}
+
+// A stored image decides how often an operator's lists are read; both were tested.
+template <const vk_operator& self>
+constexpr kelp_op_type io_type(decltype(kelp_op_type::prepare) prepare,
+                               decltype(kelp_op_type::run) run) {
+  kelp_op_type type = vk_op_type<self>;
+  type.prepare = prepare;
+  type.run = run;
+  type.reset = [](kelp_net*, kelp_ref, kelp_ref) {};
+  return type;
+}
+
+constexpr vk_operator input = {
+    .object_size = 20, .describe = describe_input<12, false>, .tensors = {12}, .mixes_types = true};
+constexpr vk_operator input_quant = {.object_size = 28,
+                                     .describe = describe_input<20, true>,
+                                     .tensors = {12, 20},
+                                     .mixes_types = true};
+constexpr vk_operator output = {.object_size = 20,
+                                .describe = describe_output<12, false>,
+                                .tensors = {12},
+                                .mixes_types = true};
+constexpr vk_operator output_quant = {.object_size = 28,
+                                      .describe = describe_output<20, true>,
+                                      .tensors = {12, 20},
+                                      .mixes_types = true};
+
+}  // namespace
+
+const kelp_op_type vk_input = io_type<input>(prepare_input<input>, run_input<12>);
+const kelp_op_type vk_input_quant = io_type<input_quant>(prepare_input<input_quant>, run_input<20>);
+const kelp_op_type vk_output = io_type<output>(prepare_output<output>, run_output<12>);
+const kelp_op_type vk_output_quant =
+    io_type<output_quant>(prepare_output<output_quant>, run_output<20>);

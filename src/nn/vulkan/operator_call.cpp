@@ -1,0 +1,229 @@
+#include "nn/vulkan/operator_call.h"
+
+#include <cstring>
+#include <vector>
+
+#include "nn/core/arena.h"
+#include "nn/cpu/half.h"
+#include "nn/vulkan/image_pool.h"
+#include "nn/vulkan/timing.h"
+
+namespace {
+
+// Stands in for tensors that a layer lacks.
+const kelp_tensor no_tensor = {};
+
+kelp_vk_tensor* device_tensor(const kelp_tensor& t) {
+  return reinterpret_cast<kelp_vk_tensor*>(t.ptr);
+}
+
+template <typename T>
+T value_at(const void* data, uint64_t i) {
+  T value;
+  std::memcpy(&value, static_cast<const char*>(data) + i * sizeof value, sizeof value);
+  return value;
+}
+
+float real_value(const kelp_tensor& t, const void* data, uint64_t i) {
+  switch (t.dtype) {
+    case kelp_f32:
+      return value_at<float>(data, i);
+    case kelp_f16:
+      return cpu_f16_to_f32(value_at<uint16_t>(data, i));
+    case kelp_i32:
+      return static_cast<float>(value_at<int32_t>(data, i));
+    case kelp_u8:
+      return static_cast<float>(value_at<uint8_t>(data, i) - t.zero_point) * t.scale;
+    default:
+      return static_cast<float>(value_at<uint16_t>(data, i) - t.zero_point) * t.scale;
+  }
+}
+
+uint64_t element_count(const kelp_tensor& t) {
+  const kelp_dims& d = t.dims;
+  return uint64_t(d.n) * d.c * d.h * d.w * d.d;
+}
+
+// An operator's shaders see one type; integers are for the few that make them.
+bool are_types_served(const vk_operator& self, vk_call& call) {
+  if (self.mixes_types) return true;
+  const uint32_t dtype = call.out().dtype;
+  bool same = dtype != kelp_i32;
+  for (uint32_t i = 0; i < call.input_count(); ++i) same &= call.in(i).dtype == dtype;
+  for (uint32_t i = 0; i < call.output_count(); ++i) same &= call.out(i).dtype == dtype;
+  return same;
+}
+
+}  // namespace
+
+vk_call::vk_call(kelp_net* net, kelp_ref op, kelp_ref layer, vk_phase phase)
+    : net_(net),
+      object_(object_at<uint8_t>(net, op)),
+      layer_(object_at<kelp_layer>(net, layer)),
+      phase_(phase),
+      slot_(kelp_vk_model_slot(net)) {}
+
+const kelp_tensor& vk_call::tensor(const kelp_ref_list& list, uint32_t i) {
+  const kelp_tensor* found = tensor_at(net_, list, i);
+  if (!found) fail(kelp_bad_argument);
+  return found ? *found : no_tensor;
+}
+
+int32_t vk_call::word(int k) const {
+  int32_t value;
+  std::memcpy(&value, reinterpret_cast<const char*>(layer_ + 1) + 4 * k, sizeof value);
+  return value;
+}
+
+kelp_vk_binding vk_call::activation(const kelp_tensor& t, kelp_vk_access access) {
+  if (!t.ptr) fail(kelp_bad_argument);
+  return {device_tensor(t), access};
+}
+
+kelp_vk_binding vk_call::placeholder() {
+  return {kelp_vk_slot_at(slot_).placeholder, kelp_vk_access::constant};
+}
+
+const void* vk_call::host_data(const kelp_tensor& t, uint64_t bytes) {
+  const bool is_inside = t.data >= 8 && bytes != 0 && t.data - 8 + bytes <= net_->const_size;
+  if (!is_inside) fail(kelp_bad_argument);
+  return is_inside ? reinterpret_cast<const void*>(net_->const_base + t.data) : nullptr;
+}
+
+kelp_vk_binding vk_call::uploaded(kelp_tensor& t, const kelp_vk_constant& constant) {
+  if (constant.data && !t.ptr) {
+    t.ptr = reinterpret_cast<uint64_t>(kelp_vk_const_tensor_new(constant, slot_));
+    if (!t.ptr) fail(kelp_no_interface);
+  }
+  return {device_tensor(t), kelp_vk_access::constant};
+}
+
+kelp_vk_binding vk_call::vector(uint32_t i, float divisor) {
+  kelp_tensor* t = tensor_at(net_, layer_->consts, i);
+  if (!t) return placeholder();
+  if (t->ptr) return {device_tensor(*t), kelp_vk_access::constant};
+  const uint64_t count = element_count(*t);
+  const void* data = host_data(*t, count * element_bytes(t->dtype));
+  if (!data) return {};
+  std::vector<float> values(count);
+  for (uint64_t k = 0; k < count; ++k) values[k] = real_value(*t, data, k) / divisor;
+  const kelp_dims dims = {static_cast<int32_t>(count), 1, 1, 1, 1};
+  return uploaded(*t, {values.data(), dims, 1, kelp_bias, kelp_f32});
+}
+
+kelp_vk_binding vk_call::code_vector(uint32_t i) {
+  kelp_tensor* t = tensor_at(net_, layer_->consts, i);
+  if (!t) return placeholder();
+  if (t->ptr) return {device_tensor(*t), kelp_vk_access::constant};
+  if (t->dtype != kelp_i32) fail(kelp_unsupported);
+  const uint64_t count = element_count(*t);
+  const kelp_dims dims = {static_cast<int32_t>(count), 1, 1, 1, 1};
+  return uploaded(*t, {host_data(*t, 4 * count), dims, 1, kelp_bias, kelp_i32});
+}
+
+kelp_vk_binding vk_call::weights(uint32_t i, int32_t groups) {
+  kelp_tensor* t = tensor_at(net_, layer_->consts, i);
+  if (!t) {
+    fail(kelp_bad_argument);
+    return {};
+  }
+  if (t->ptr) return {device_tensor(*t), kelp_vk_access::constant};
+  kelp_vk_constant constant = {nullptr, t->dims, groups, t->layout, t->dtype};
+  constant.data = host_data(*t, kelp_vk_constant_bytes(constant));
+  return uploaded(*t, constant);
+}
+
+kelp_vk_binding vk_call::scratch(int offset_of_index, kelp_vk_access access) {
+  kelp_vk_tensor* image = kelp_vk_pool_tensor(net_, field<uint32_t>(offset_of_index));
+  if (!image) fail(kelp_bad_argument);
+  return {image, access};
+}
+
+void vk_call::choose_sizes(const vk_pass& pass, vk_size* global, vk_size* local) {
+  const vk_place& place = pass.place;
+  *global = pass.global;
+  *local = place.local ? field<vk_size>(place.local) : vk_size{};
+  const bool is_complete = (*local)[0] && (*local)[1] && (*local)[2];
+  if (place.preset ? field<uint32_t>(place.preset) != 0 : is_complete) {
+    if (place.preset && place.global) *global = field<vk_size>(place.global);
+    return;
+  }
+  if (pass.fixed[0]) {
+    kelp_vk_fit_local_size(pass.fixed.data(), local->data());
+  } else if (pass.wanted[0]) {
+    kelp_vk_fit_local_size(pass.wanted.data(), local->data());
+  } else {
+    kelp_vk_dispatch_sizes(global->data(), local->data());
+  }
+  if (place.local) set_field(place.local, *local);
+  if (place.global) set_field(place.global, *global);
+}
+
+uint32_t vk_call::create(const vk_pass& pass) {
+  kelp_vk_pipeline_request request = {};
+  vk_size global, local;
+  choose_sizes(pass, &global, &local);
+  std::copy_n(global.data(), 3, request.global);
+  std::copy_n(local.data(), 3, request.local);
+  request.name = pass.name;
+  request.bindings = pass.bindings.data();
+  request.binding_count = pass.bindings.size();
+  request.spec = reinterpret_cast<const int32_t*>(pass.spec.data());
+  request.spec_count = pass.spec.size();
+  request.push_count = pass.push.size();
+  request.dtype = pass.dtype ? pass.dtype : out().dtype;
+  request.slot = slot_;
+  kelp_vk_pipeline* pipeline = kelp_vk_get_pipeline(request);
+  if (!pipeline) return fail(kelp_no_interface);
+  if (pass.is_timed) kelp_vk_time_pipeline(pipeline, kelp_vk_shader_name(pass.name, request.dtype));
+  set_field(pass.place.handle, pipeline);
+  return status_;
+}
+
+uint32_t vk_call::pass(const vk_pass& pass) {
+  if (status_) return status_;
+  if (phase_ == vk_phase::create) return create(pass);
+  const auto* pipeline = field<const kelp_vk_pipeline*>(pass.place.handle);
+  if (pass.records && pipeline) {
+    kelp_vk_record_dispatch(*pipeline, pass.bindings.data(), pass.bindings.size(),
+                            reinterpret_cast<const uint32_t*>(pass.push.data()), pass.push.size());
+  }
+  return status_;
+}
+
+uint32_t vk_create(const vk_operator& self, kelp_net* net, kelp_ref op, kelp_ref layer) {
+  vk_call call(net, op, layer, vk_phase::create);
+  // Whatever an image holds there, it is no pointer.
+  for (const uint16_t offset : self.handles) {
+    if (offset) call.set_field(offset, uint64_t{0});
+  }
+  for (const uint16_t offset : self.tensors) {
+    if (offset) call.set_field(offset, uint64_t{0});
+  }
+  uint32_t status = are_types_served(self, call) ? uint32_t{kelp_ok} : uint32_t{kelp_unsupported};
+  if (!status) status = call.status();
+  if (!status) status = self.describe(call);
+  if (status) vk_destroy(self, net, op);
+  return status;
+}
+
+uint32_t vk_prepare(const vk_operator& self, kelp_net* net, kelp_ref op, kelp_ref layer) {
+  vk_call call(net, op, layer, vk_phase::prepare);
+  return self.describe(call);
+}
+
+uint32_t vk_destroy(const vk_operator& self, kelp_net* net, kelp_ref op) {
+  auto* object = object_at<uint8_t>(net, op);
+  const auto take = [&](uint16_t offset, auto* pointer) {
+    std::memcpy(&pointer, object + offset, sizeof pointer);
+    std::memset(object + offset, 0, sizeof pointer);
+    return pointer;
+  };
+  for (const uint16_t offset : self.handles) {
+    if (offset) kelp_vk_destroy_pipeline(take(offset, static_cast<kelp_vk_pipeline*>(nullptr)));
+  }
+  for (const uint16_t offset : self.tensors) {
+    if (offset) kelp_vk_tensor_free(take(offset, static_cast<kelp_vk_tensor*>(nullptr)));
+  }
+  return kelp_ok;
+}

@@ -1,0 +1,199 @@
+// What all Vulkan operators share. An operator is one function that describes its passes:
+//
+//   uint32_t sigmoid(vk_call& call) {
+//     const kelp_tensor &in = call.in(), &out = call.out();
+//     return call.pass({.name = "sigmoid",
+//                       .bindings = {call.reads(in), call.writes(out)},
+//                       .spec = {function_sigmoid},
+//                       .push = extents(out),
+//                       .global = cells(out)});
+//   }
+//   constexpr vk_operator sigmoid_row = {.object_size = 56, .describe = sigmoid};
+//
+// It runs when the operator is created, which uploads its constants and builds a pipeline
+// for each pass, and at each preparation, which records the passes with the words that
+// the current extents give. Passes must come in the same order each time.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <initializer_list>
+
+#include "nn/core/objects.h"
+#include "nn/vulkan/uploads.h"
+
+// A short list on the stack.
+template <typename T, uint32_t capacity>
+class vk_list {
+ public:
+  vk_list() = default;
+  vk_list(std::initializer_list<T> items) {
+    for (const T& item : items) *this += item;
+  }
+  vk_list& operator+=(const T& item) {
+    if (count_ < capacity) items_[count_++] = item;
+    return *this;
+  }
+  friend vk_list operator+(vk_list a, const vk_list& b) {
+    for (uint32_t i = 0; i < b.count_; ++i) a += b.items_[i];
+    return a;
+  }
+  const T* data() const { return items_; }
+  uint32_t size() const { return count_; }
+  const T& operator[](uint32_t i) const { return items_[i]; }
+
+ private:
+  T items_[capacity] = {};
+  uint32_t count_ = 0;
+};
+
+// A 32-bit word for a shader, whatever it means there.
+struct vk_word {
+  uint32_t bits = 0;
+  constexpr vk_word() = default;
+  constexpr vk_word(int32_t value) : bits(static_cast<uint32_t>(value)) {}
+  constexpr vk_word(uint32_t value) : bits(value) {}
+  constexpr vk_word(float value) : bits(std::bit_cast<uint32_t>(value)) {}
+};
+using vk_words = vk_list<vk_word, kelp_vk_max_push>;
+
+// Where an object keeps a pass, as byte offsets; 0 where it has no such field.
+struct vk_place {
+  uint16_t handle = 4;
+  uint16_t local = 0;   // stored work-group size, used when no word is 0
+  uint16_t global = 0;  // with `preset`: the global size that goes with it
+  uint16_t preset = 0;  // a flag that decides instead whether the stored sizes are used
+};
+
+using vk_size = std::array<uint32_t, 3>;
+
+struct vk_pass {
+  vk_place place = {.local = 12};
+  const char* name = nullptr;
+  vk_list<kelp_vk_binding, kelp_vk_max_bindings> bindings = {};
+  vk_list<vk_word, kelp_vk_max_spec> spec = {};
+  vk_words push = {};
+  vk_size global = {};
+  vk_size wanted = {};  // work-group size to fit to the device; none: chosen by the global one
+  vk_size fixed = {};   // work-group size to use as it is
+  uint32_t dtype = 0;   // of the shader; 0: the first output's
+  bool records = true;  // whether the current extents need the pass
+  bool is_timed = false;
+};
+
+enum class vk_phase { create, prepare };
+
+class vk_call {
+ public:
+  vk_call(kelp_net* net, kelp_ref op, kelp_ref layer, vk_phase phase);
+
+  // Missing tensors give an empty one, and the operator fails.
+  const kelp_tensor& in(uint32_t i = 0) { return tensor(layer_->inputs, i); }
+  const kelp_tensor& out(uint32_t i = 0) { return tensor(layer_->outputs, i); }
+  const kelp_tensor& constant(uint32_t i) { return tensor(layer_->consts, i); }
+  uint32_t input_count() const { return layer_->inputs.count; }
+  uint32_t output_count() const { return layer_->outputs.count; }
+  uint32_t constant_count() const { return layer_->consts.count; }
+
+  // How the caller describes its data, on input and output layers.
+  const kelp_binding& binding() const {
+    return reinterpret_cast<const kelp_output_layer*>(layer_)->user;
+  }
+
+  // The layer's k-th parameter word.
+  int32_t word(int k) const;
+  float real(int k) const { return std::bit_cast<float>(word(k)); }
+
+  kelp_vk_binding reads(const kelp_tensor& t) { return activation(t, kelp_vk_access::read); }
+  kelp_vk_binding writes(const kelp_tensor& t) { return activation(t, kelp_vk_access::write); }
+  // Constants are uploaded once. A vector's values become floats, divided by `divisor`,
+  // or stay codes where the shader wants those. A missing one gives the placeholder.
+  kelp_vk_binding vector(uint32_t i, float divisor = 1);
+  kelp_vk_binding code_vector(uint32_t i);
+  kelp_vk_binding weights(uint32_t i, int32_t groups = 1);
+  kelp_vk_binding placeholder();
+  // A record of the network's image pool whose 0-based number the object holds.
+  kelp_vk_binding scratch(int offset_of_index, kelp_vk_access access);
+
+  uint32_t pass(const vk_pass& pass);
+  uint32_t fail(uint32_t status) {
+    if (!status_) status_ = status;
+    return status_;
+  }
+  uint32_t status() const { return status_; }
+
+  bool is_created() const { return phase_ == vk_phase::create; }
+  kelp_net* net() const { return net_; }
+  uint32_t slot() const { return slot_; }
+  template <typename T>
+  T field(int offset) const;
+  template <typename T>
+  void set_field(int offset, T value);
+
+ private:
+  const kelp_tensor& tensor(const kelp_ref_list& list, uint32_t i);
+  kelp_vk_binding activation(const kelp_tensor& t, kelp_vk_access access);
+  // Uploads unless the constant is on the device already.
+  kelp_vk_binding uploaded(kelp_tensor& t, const kelp_vk_constant& constant);
+  const void* host_data(const kelp_tensor& t, uint64_t bytes);
+  uint32_t create(const vk_pass& pass);
+  void choose_sizes(const vk_pass& pass, vk_size* global, vk_size* local);
+
+  kelp_net* net_;
+  uint8_t* object_;
+  kelp_layer* layer_;
+  vk_phase phase_;
+  uint32_t slot_;
+  uint32_t status_ = kelp_ok;
+};
+
+struct vk_operator {
+  uint32_t object_size;
+  uint32_t (*describe)(vk_call& call);
+  std::array<uint16_t, 8> handles = {4};  // offsets of all pipelines, 0 behind the last
+  std::array<uint16_t, 2> tensors = {};   // and of tensors that the object owns
+  bool mixes_types = false;               // of elements, in inputs and outputs
+};
+
+uint32_t vk_create(const vk_operator& self, kelp_net* net, kelp_ref op, kelp_ref layer);
+uint32_t vk_prepare(const vk_operator& self, kelp_net* net, kelp_ref op, kelp_ref layer);
+uint32_t vk_destroy(const vk_operator& self, kelp_net* net, kelp_ref op);
+
+// The registry's descriptor for an operator.
+template <const vk_operator& self>
+constexpr kelp_op_type vk_op_type = {
+    .object_size = self.object_size,
+    .create = [](kelp_net* net, kelp_ref op, kelp_ref layer,
+                 kelp_ref) { return vk_create(self, net, op, layer); },
+    .destroy = [](kelp_net* net, kelp_ref op, kelp_ref,
+                  kelp_ref) { return vk_destroy(self, net, op); },
+    .prepare = [](kelp_net* net, kelp_ref op,
+                  kelp_ref layer) { return vk_prepare(self, net, op, layer); },
+    .run = [](kelp_net*, kelp_ref, kelp_ref) -> uint32_t { return kelp_ok; },
+};
+
+// Words that many passes push, and their sizes.
+inline int32_t quads(int32_t channels) { return (channels + 3) / 4; }
+inline int32_t planes(const kelp_tensor& t) { return quads(t.dims.c) * t.dims.d * t.dims.n; }
+inline vk_size cells(const kelp_tensor& t) {
+  return {static_cast<uint32_t>(t.dims.w), static_cast<uint32_t>(t.dims.h),
+          static_cast<uint32_t>(planes(t))};
+}
+// W, H and quads of channels.
+inline vk_words extents(const kelp_tensor& t) { return {t.dims.w, t.dims.h, quads(t.dims.c)}; }
+// Zero points and scales of a quantised operator.
+inline vk_words codes(const kelp_tensor& in, const kelp_tensor& out) {
+  return {in.zero_point, out.zero_point, in.scale, out.scale};
+}
+
+template <typename T>
+T vk_call::field(int offset) const {
+  T value;
+  std::copy_n(object_ + offset, sizeof value, reinterpret_cast<uint8_t*>(&value));
+  return value;
+}
+template <typename T>
+void vk_call::set_field(int offset, T value) {
+  std::copy_n(reinterpret_cast<const uint8_t*>(&value), sizeof value, object_ + offset);
+}

@@ -1,0 +1,56 @@
+// Orders in which shaders read what the host has in plain planes: channels in blocks of
+// four. Strides and indexes count elements.
+#pragma once
+
+#include <cstdint>
+
+// Weights of `outputs` x `inputs` channels with `cells` values each, output channels
+// outermost.
+struct kelp_weight_extents {
+  int32_t inputs, outputs, cells;
+};
+
+// Blocks of 4 x 4 channels, output channels innermost; cells outermost (s_o4i4) or around
+// the blocks (o4i4_s). Places of channels that don't exist are left alone.
+void kelp_pack_weights_s_o4i4(float* out, const float* source, kelp_weight_extents e);
+void kelp_pack_weights_s_o4i4_f16(uint16_t* out, const float* source, kelp_weight_extents e);
+void kelp_pack_weights_o4i4_s(float* out, const float* source, kelp_weight_extents e);
+// Here the input channels are innermost.
+void kelp_pack_weights_o4i4_s_f16(uint16_t* out, const float* source, kelp_weight_extents e);
+
+// Blocks of four output channels, for kernels that read one input channel at a time:
+// those of grouped convolutions. `inputs` are those of one group.
+template <typename T>
+void kelp_pack_weights_o4(T* out, const T* source, kelp_weight_extents e) {
+  const int32_t quads = (e.outputs + 3) / 4;
+  for (int32_t o = 0; o < e.outputs; ++o) {
+    for (int32_t i = 0; i < e.inputs; ++i) {
+      for (int32_t s = 0; s < e.cells; ++s) {
+        out[4 * e.inputs * (o / 4 + quads * s) + 4 * i + o % 4] = *source++;
+      }
+    }
+  }
+}
+void kelp_pack_weights_o4_f16(uint16_t* out, const float* source, kelp_weight_extents e);
+
+// k planes of w x h values to planes of quads, and back.
+struct kelp_plane_copy {
+  uint32_t w, h, k;
+  uint32_t out_row, out_plane, source_row, source_plane;
+};
+void kelp_pack_channels4(uint32_t* out, const uint32_t* source, const kelp_plane_copy& c);
+void kelp_pack_channels4_f16(uint16_t* out, const float* source, const kelp_plane_copy& c);
+void kelp_unpack_channels4(uint32_t* out, const uint32_t* source, const kelp_plane_copy& c);
+void kelp_unpack_channels4_f16(float* out, const uint16_t* source, const kelp_plane_copy& c);
+void kelp_copy_strided_3d(uint32_t* out, const uint32_t* source, const kelp_plane_copy& c);
+
+// Weights of 3 x 3 kernels for computing 2 x 2 results at once: 16 values each. Plain:
+// a plane for each value, of outputs x inputs, input channels rounded up to quads.
+// Blocked: 16 values in each whole block of 4 x 4 channels.
+void kelp_winograd23_weights(float* out, const float* source, int32_t inputs, int32_t outputs);
+void kelp_winograd23_weights_f16(uint16_t* out, const float* source, int32_t inputs,
+                                 int32_t outputs);
+void kelp_winograd23_weights_blocked(float* out, const float* source, int32_t inputs,
+                                     int32_t outputs);
+void kelp_winograd23_weights_blocked_f16(uint16_t* out, const float* source, int32_t inputs,
+                                         int32_t outputs);
