@@ -25,12 +25,6 @@ void register_kernel_binary(const std::string& key, const kernel_binary& binary)
 // Null when there is neither.
 const kernel_binary* find_kernel_binary(const std::string& name, const std::string& key_suffix);
 
-// What an entry that holds no driver's binary but the name of a text stands for:
-// OpenCL C, and the defines that make it this kernel ("-DKERNEL_H=3 ...").
-struct kernel_text {
-  const char* source;
-  size_t size;
-  std::string defines;
-};
-// False for a driver's binary.
-bool read_kernel_text(const kernel_binary& binary, kernel_text* text);
+// The OpenCL C program that an entry stands for when it holds no driver's binary, with
+// all its settings. False, text untouched, for a driver's binary.
+bool read_kernel_text(const kernel_binary& binary, std::string* text);
