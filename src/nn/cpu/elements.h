@@ -3,7 +3,7 @@
 
 #include <type_traits>
 
-#include "nn/cpu/half.h"
+#include "nn/core/half.h"
 #include "nn/cpu/support.h"
 
 // A 16-bit float. Arithmetic on it is done in 32 bits and rounded back after each
@@ -11,8 +11,8 @@
 struct f16 {
   uint16_t bits;
   f16() = default;
-  f16(float value) : bits(cpu_f32_to_f16(value)) {}  // NOLINT: rounds like an assignment
-  operator float() const { return cpu_f16_to_f32(bits); }
+  f16(float value) : bits(kelp_f32_to_f16(value)) {}  // NOLINT: rounds like an assignment
+  operator float() const { return kelp_f16_to_f32(bits); }
 };
 
 template <typename Element>

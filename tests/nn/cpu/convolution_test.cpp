@@ -145,7 +145,7 @@ TYPED_TEST(ConvolutionTest, GivesEveryWindowExactly) {
 // The sum 1.001953125 * 0.001491546630859375 + 1 lies so close to the middle of two
 // halves that rounding it twice gives the wrong one.
 TEST(HalfPrecision, RoundsMultiplyAddsOnce) {
-  const f16 x = cpu_f16_to_f32(0x3C02), w = cpu_f16_to_f32(0x15FD), one = 1.0f;
+  const f16 x = kelp_f16_to_f32(0x3C02), w = kelp_f16_to_f32(0x15FD), one = 1.0f;
   EXPECT_EQ(fused(x, w, one).bits, 0x3C01);
   EXPECT_EQ(fused(f16(60000.0f), one, f16(60000.0f)).bits, 0x7C00);
   EXPECT_EQ(fused(f16(0x1p-24f), one, f16(0x1p-24f)).bits, 2);
@@ -158,13 +158,13 @@ TEST(HalfPrecision, EncodesToNearest) {
       {next, 0x7BFF},  {65520, 0x7C00}, {0x1p-25f, 0},          {above, 1},
       {-0.0f, 0x8000}, {NAN, 0x7FFF},   {1 + 0x1p-11f, 0x3C00}, {1 + 3 * 0x1p-11f, 0x3C02}};
   for (const auto& [value, bits] : cases) {
-    EXPECT_EQ(cpu_f32_to_f16(value), bits) << value;
+    EXPECT_EQ(kelp_f32_to_f16(value), bits) << value;
     if (value == value) {
-      EXPECT_EQ(round_to_f16(value), cpu_f16_to_f32(bits)) << value;
+      EXPECT_EQ(round_to_f16(value), kelp_f16_to_f32(bits)) << value;
     }
   }
   for (uint32_t bits = 0; bits < 0x7C00; ++bits) {
-    ASSERT_EQ(cpu_f32_to_f16(cpu_f16_to_f32(static_cast<uint16_t>(bits))), bits);
+    ASSERT_EQ(kelp_f32_to_f16(kelp_f16_to_f32(static_cast<uint16_t>(bits))), bits);
   }
 }
 

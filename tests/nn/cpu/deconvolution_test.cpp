@@ -1,4 +1,4 @@
-#include "nn/cpu/half.h"
+#include "nn/core/half.h"
 #include "support/layer_run.h"
 
 namespace {
@@ -7,7 +7,7 @@ using Floats = std::vector<float>;
 
 std::vector<uint16_t> Halves(const Floats& values) {
   std::vector<uint16_t> halves;
-  for (const float value : values) halves.push_back(cpu_f32_to_f16(value));
+  for (const float value : values) halves.push_back(kelp_f32_to_f16(value));
   return halves;
 }
 

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "nn/cpu/half.h"
+#include "nn/core/half.h"
 #include "nn/cpu/vec.h"
 
 #if defined(__aarch64__)

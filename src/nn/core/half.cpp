@@ -1,4 +1,4 @@
-#include "nn/cpu/half.h"
+#include "nn/core/half.h"
 
 #if defined(__aarch64__)
 #include <asm/hwcap.h>
@@ -10,7 +10,7 @@ bool cpu_computes_halves() {
 }
 #endif
 
-uint16_t cpu_f32_to_f16(float value) {
+uint16_t kelp_f32_to_f16(float value) {
   const uint32_t bits = std::bit_cast<uint32_t>(value);
   const uint32_t magnitude = bits & 0x7FFFFFFF;
   const auto sign = static_cast<uint16_t>(bits >> 16 & 0x8000);

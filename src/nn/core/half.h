@@ -5,7 +5,7 @@
 #include <cstdint>
 
 // Rounds to nearest, ties to even; NaN gives 0x7FFF.
-uint16_t cpu_f32_to_f16(float value);
+uint16_t kelp_f32_to_f16(float value);
 
 // Whether the processor has arithmetic of 16-bit floats.
 #if defined(__aarch64__)
@@ -15,7 +15,7 @@ constexpr bool cpu_computes_halves() { return false; }
 #endif
 
 // Exact.
-inline float cpu_f16_to_f32(uint16_t bits) {
+inline float kelp_f16_to_f32(uint16_t bits) {
   const uint32_t sign = uint32_t{bits & 0x8000u} << 16;
   const uint32_t magnitude = bits & 0x7FFFu;
   if (magnitude >= 0x7C00) {  // infinity and NaN
