@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "nn/core/arena.h"
-#include "nn/cpu/half.h"
+#include "nn/core/half.h"
 #include "nn/vulkan/image_pool.h"
 #include "nn/vulkan/timing.h"
 
@@ -29,7 +29,7 @@ float real_value(const kelp_tensor& t, const void* data, uint64_t i) {
     case kelp_f32:
       return value_at<float>(data, i);
     case kelp_f16:
-      return cpu_f16_to_f32(value_at<uint16_t>(data, i));
+      return kelp_f16_to_f32(value_at<uint16_t>(data, i));
     case kelp_i32:
       return static_cast<float>(value_at<int32_t>(data, i));
     case kelp_u8:

@@ -1,12 +1,12 @@
 #include "nn/vulkan/packing.h"
 
-#include "nn/cpu/half.h"
+#include "nn/core/half.h"
 
 namespace {
 
 // Stores a value in the element type of the result.
 void put(float* out, float value) { *out = value; }
-void put(uint16_t* out, float value) { *out = cpu_f32_to_f16(value); }
+void put(uint16_t* out, float value) { *out = kelp_f32_to_f16(value); }
 
 // Visits every weight in the source's order: place(o, i, s) is where it goes.
 template <typename T, typename Place>
@@ -133,7 +133,7 @@ void kelp_pack_channels4(uint32_t* out, const uint32_t* source, const kelp_plane
 void kelp_pack_channels4_f16(uint16_t* out, const float* source, const kelp_plane_copy& c) {
   for_each_value(c, [&](uint32_t x, uint32_t y, uint32_t k) {
     out[quad_index(c.out_row, c.out_plane, x, y, k)] =
-        cpu_f32_to_f16(source[plane_index(c.source_row, c.source_plane, x, y, k)]);
+        kelp_f32_to_f16(source[plane_index(c.source_row, c.source_plane, x, y, k)]);
   });
 }
 
@@ -147,7 +147,7 @@ void kelp_unpack_channels4(uint32_t* out, const uint32_t* source, const kelp_pla
 void kelp_unpack_channels4_f16(float* out, const uint16_t* source, const kelp_plane_copy& c) {
   for_each_value(c, [&](uint32_t x, uint32_t y, uint32_t k) {
     out[plane_index(c.out_row, c.out_plane, x, y, k)] =
-        cpu_f16_to_f32(source[quad_index(c.source_row, c.source_plane, x, y, k)]);
+        kelp_f16_to_f32(source[quad_index(c.source_row, c.source_plane, x, y, k)]);
   });
 }
 

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <map>
 
-#include "nn/cpu/half.h"
+#include "nn/core/half.h"
 #include "nn/vulkan/uploads.h"
 
 namespace {
@@ -83,7 +83,7 @@ float real_value(const kelp_tensor& shape, const uint8_t* data, uint64_t i) {
   };
   switch (shape.dtype) {
     case kelp_f16:
-      return cpu_f16_to_f32(read(uint16_t{}));
+      return kelp_f16_to_f32(read(uint16_t{}));
     case kelp_u8:
       return static_cast<float>(read(uint8_t{}) - shape.zero_point) * shape.scale;
     case kelp_u16:
