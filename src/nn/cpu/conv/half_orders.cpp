@@ -154,18 +154,13 @@ row_spans find_packed_spans(const half_plane& plane, int y, int rows, int width)
            {width, &packed3_four}}};
 }
 
-const bool computes_halves = cpu_computes_halves();
-
 vec_f32 round_all(vec_f32 v) {
   for (int i = 0; i < vec_lanes; ++i) v[i] = round_to_f16(v[i]);
   return v;
 }
 
 vec_f32 add_product(rounding steps, vec_f32 x, vec_f32 w, vec_f32 sum) {
-  if (steps == rounding::once) {
-    return computes_halves ? native_half_arithmetic::add_product(x, w, sum)
-                           : half_arithmetic::add_product(x, w, sum);
-  }
+  if (steps == rounding::once) return half_arithmetic::add_product(x, w, sum);
   const vec_f32 exact = vec_fma(x, w, sum);
   return steps == rounding::twice ? round_all(exact) : exact;
 }

@@ -9,10 +9,6 @@
 #include "nn/core/half.h"
 #include "nn/cpu/vec.h"
 
-#if defined(__aarch64__)
-#include <arm_neon.h>
-#endif
-
 struct float_arithmetic {
   using value = float;
   static vec_f32 add_product(vec_f32 x, vec_f32 w, vec_f32 sum) { return vec_fma(x, w, sum); }
@@ -27,18 +23,11 @@ struct half_arithmetic {
   }
 };
 
-// The same numbers, for processors where cpu_computes_halves().
+// The same numbers, for processors where cpu_computes_halves(). Arm's have their code in
+// native_halves.cpp.
 #if defined(__aarch64__)
 struct native_half_arithmetic {
   using value = float;
-  static vec_f32 add_product(vec_f32 x, vec_f32 w, vec_f32 sum) {
-    float16x4_t half = vcvt_f16_f32(sum);
-    // Assembly, as the rest of the library must run on processors without this.
-    asm(".arch_extension fp16\n\tfmla %0.4h, %1.4h, %2.4h"
-        : "+w"(half)
-        : "w"(vcvt_f16_f32(x)), "w"(vcvt_f16_f32(w)));
-    return vcvt_f32_f16(half);
-  }
 };
 #else
 using native_half_arithmetic = half_arithmetic;
@@ -126,13 +115,22 @@ void sum_row(const window_source<typename Arithmetic::value>& in,
   }
 }
 
+template <typename Value>
+using row_function = void (*)(const window_source<Value>& in, const Value* weights,
+                              const Value* bias, Value* output, int64_t out_plane, int width);
+
 template <typename Arithmetic, int channels = block_channels>
-auto find_row_function(int wanted) {
+row_function<typename Arithmetic::value> find_row_function(int wanted) {
   if constexpr (channels > 1) {
     if (wanted < channels) return find_row_function<Arithmetic, channels - 1>(wanted);
   }
   return &sum_row<Arithmetic, channels>;
 }
+
+#if defined(__aarch64__)
+template <>
+row_function<float> find_row_function<native_half_arithmetic>(int wanted);
+#endif
 
 // Rows of `width` outputs, `in_row` elements apart in the input.
 struct row_grid {
