@@ -39,8 +39,13 @@ int ForBands(void* mem, TaskPool* pool, int height, int bands, int bufferSize,
     (*own.rows)(own.top, own.bottom, own.buffer.get());
   };
   int ids[kMaxBands];
-  for (int i = 0; i < bands; ++i) ids[i] = Pool_Post(pool, run, &band[i]);
-  for (int i = 0; i < bands; ++i) Pool_Wait(pool, ids[i]);
+  for (int i = 0; i < bands; ++i) {
+    ids[i] = Pool_Post(pool, run, &band[i]);
+    if (ids[i] < 0) run(&band[i]);  // there is no pool
+  }
+  for (int i = 0; i < bands; ++i) {
+    if (ids[i] >= 0) Pool_Wait(pool, ids[i]);
+  }
   return QHDR_OK;
 }
 
@@ -119,8 +124,7 @@ int ResizeImageMT(void* mem, const Image* src, Image* dst, const Rect* rect, int
     default:
       return QHDR_OK;
   }
-  TaskPool* pool = Pool_Create(mem, kPoolThreads);
-  if (!pool) return QHDR_ERR_NO_MEMORY;
+  TaskPool* pool = Pool_Create(mem, kPoolThreads);  // null: this thread does all
   const int code = resizePlane(mem, *src, area, whole, *dst, pool, dst->height > 2048 ? 16 : 8);
   Pool_Destroy(pool);
   return code;

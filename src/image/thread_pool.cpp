@@ -1,7 +1,5 @@
 #include "image/thread_pool.h"
 
-#include <pthread.h>
-
 #include <algorithm>
 #include <cmath>
 #include <condition_variable>
@@ -11,6 +9,7 @@
 
 #include "platform/memory.h"
 #include "platform/system.h"
+#include "platform/workers.h"
 
 namespace {
 
@@ -38,6 +37,7 @@ struct TaskPool {
   int nextId = 0;
   bool shutdown = false;
 
+  ThreadTask worker;  // what all threads run
   pthread_t threads[kMaxThreads];
   int threadCount = 0;
 
@@ -51,12 +51,12 @@ struct TaskExecutor {
 
 namespace {
 
-void* PoolWorker(void* argument) {
-  auto* pool = static_cast<TaskPool*>(argument);
+void PoolWorker(void* context, int) {
+  auto* pool = static_cast<TaskPool*>(context);
   std::unique_lock guard(pool->lock);
   for (;;) {
     pool->posted.wait(guard, [=] { return pool->shutdown || pool->queued > 0; });
-    if (pool->shutdown) return nullptr;
+    if (pool->shutdown) return;
     const PoolTask task = pool->queue[pool->queueHead];
     pool->queueHead = (pool->queueHead + 1) % kMaxTasks;
     --pool->queued;
@@ -118,11 +118,12 @@ TaskPool* Pool_Create(void* mem, uint32_t nThreads) {
   if (!block) return nullptr;
   auto* pool = new (block) TaskPool;
   pool->mem = mem;
+  pool->worker = {PoolWorker, pool, 0};
   const int wanted = nThreads == 0 ? OnlineProcessors()
                                    : static_cast<int>(std::min<uint32_t>(nThreads, kMaxThreads));
   const int count = std::clamp(std::min(wanted, ConfiguredProcessors()), 1, kMaxThreads);
   while (pool->threadCount < count) {
-    if (pthread_create(&pool->threads[pool->threadCount], nullptr, PoolWorker, pool) != 0) {
+    if (!StartThread(&pool->worker, &pool->threads[pool->threadCount])) {
       Pool_Destroy(pool);
       return nullptr;
     }

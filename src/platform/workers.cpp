@@ -1,11 +1,8 @@
 #include "platform/workers.h"
 
-#include <pthread.h>
-
 #include <algorithm>
 #include <atomic>
-#include <memory>
-#include <utility>
+#include <cstdint>
 
 #include "platform/system.h"
 
@@ -14,21 +11,17 @@ namespace {
 constexpr int kMaxWorkers = 8;
 
 std::atomic<int> workerCountOverride{0};
-
-// False when the system has no thread to give; the closure is then gone.
-bool StartThread(std::function<void()> closure, pthread_t* thread) {
-  auto owned = std::make_unique<std::function<void()>>(std::move(closure));
-  if (pthread_create(thread, nullptr, ThreadEntry, owned.get()) != 0) return false;
-  owned.release();
-  return true;
-}
+std::atomic<bool> threadsFail{false};
 
 }  // namespace
 
-void* ThreadEntry(void* closure) {
-  std::unique_ptr<std::function<void()>> owned(static_cast<std::function<void()>*>(closure));
-  if (owned) (*owned)();
+void* ThreadEntry(void* task) {
+  if (const auto* own = static_cast<const ThreadTask*>(task)) own->run(own->context, own->index);
   return nullptr;
+}
+
+bool StartThread(ThreadTask* task, pthread_t* thread) {
+  return !threadsFail && pthread_create(thread, nullptr, ThreadEntry, task) == 0;
 }
 
 int WorkerCount() {
@@ -39,12 +32,17 @@ int WorkerCount() {
 
 void SetWorkerCount(int count) { workerCountOverride = std::clamp(count, 0, kMaxWorkers); }
 
-void RunParticipants(int count, const std::function<void(int)>& participant) {
+void FailThreadsForTest(bool fail) { threadsFail = fail; }
+
+void RunParticipants(int count, FunctionRef<void(int)> participant) {
   pthread_t threads[kMaxWorkers];
+  ThreadTask tasks[kMaxWorkers];
   bool started[kMaxWorkers] = {};
   const int others = std::clamp(count - 1, 0, kMaxWorkers);
   for (int i = 0; i < others; ++i) {
-    started[i] = StartThread([&participant, i] { participant(i); }, &threads[i]);
+    tasks[i] = {[](void* work, int index) { (*static_cast<FunctionRef<void(int)>*>(work))(index); },
+                &participant, i};
+    started[i] = StartThread(&tasks[i], &threads[i]);
   }
   for (int i = others; i < count; ++i) participant(i);
   for (int i = 0; i < others; ++i) {
@@ -56,7 +54,7 @@ void RunParticipants(int count, const std::function<void(int)>& participant) {
   }
 }
 
-int ForEachItem(int count, const std::function<int(int)>& item) {
+int ForEachItem(int count, FunctionRef<int(int)> item) {
   std::atomic<int> next{0};
   std::atomic<int64_t> firstFailure{INT64_MAX};  // item << 32 | code: the lowest item wins
   RunParticipants(std::min(count, WorkerCount()), [&](int) {
@@ -72,11 +70,14 @@ int ForEachItem(int count, const std::function<int(int)>& item) {
   return firstFailure == INT64_MAX ? 0 : static_cast<int>(firstFailure & 0xFFFFFFFF);
 }
 
-void SideTask::Start(std::function<int()> task) {
-  Join();
-  auto shared = std::make_shared<std::function<int()>>(std::move(task));
-  running_ = StartThread([this, shared] { result_ = (*shared)(); }, &thread_);
-  if (!running_) result_ = (*shared)();
+void SideTask::Launch() {
+  threadTask_ = {[](void* self, int) {
+                   auto* task = static_cast<SideTask*>(self);
+                   task->result_ = task->call_(task->task_);
+                 },
+                 this, 0};
+  running_ = StartThread(&threadTask_, &thread_);
+  if (!running_) ThreadEntry(&threadTask_);
 }
 
 int SideTask::Join() {

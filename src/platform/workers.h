@@ -1,12 +1,28 @@
-// Short-lived worker threads: every thread of the library starts here and is
-// joined before the call that started it returns.
+// Short-lived worker threads, joined before the call that started them returns. Nothing here
+// allocates, and work whose thread can't be started is done by the caller.
 #pragma once
 
-#include <functional>
+#include <pthread.h>
 
-// Start routine of all worker threads. Takes a heap-allocated
-// std::function<void()>, runs it once and frees it. Always returns null.
-void* ThreadEntry(void* closure);
+#include <cstddef>
+#include <new>
+#include <type_traits>
+
+#include "platform/function_ref.h"
+
+// What a thread runs. It lives with whoever joins the thread.
+struct ThreadTask {
+  void (*run)(void* context, int index);
+  void* context;
+  int index;
+};
+
+// Start routine of all threads. Takes a ThreadTask, or null for no work, and always returns
+// null.
+void* ThreadEntry(void* task);
+
+// Starts a thread of the library. False when the system has none to give.
+[[nodiscard]] bool StartThread(ThreadTask* task, pthread_t* thread);
 
 // How many threads, the caller included, share the work of one stage: the
 // machine's processors, at most 8.
@@ -16,14 +32,16 @@ int WorkerCount();
 // No result may depend on it.
 void SetWorkerCount(int count);
 
+// For tests: as if the system had no threads to give.
+void FailThreadsForTest(bool fail);
+
 // Runs participant(0) to participant(count - 1) at the same time, the last one
-// on the caller's thread, and returns when all are done. Where a thread can't
-// be started, the caller does its part.
-void RunParticipants(int count, const std::function<void(int)>& participant);
+// on the caller's thread, and returns when all are done.
+void RunParticipants(int count, FunctionRef<void(int)> participant);
 
 // Runs item(i) for every i below count, spread over the workers. Returns the
 // result of the lowest item that failed, or 0. All items run in any case.
-[[nodiscard]] int ForEachItem(int count, const std::function<int(int)>& item);
+[[nodiscard]] int ForEachItem(int count, FunctionRef<int(int)> item);
 
 // One task beside the caller's own work.
 class SideTask {
@@ -33,14 +51,28 @@ class SideTask {
   SideTask(const SideTask&) = delete;
   SideTask& operator=(const SideTask&) = delete;
 
-  // What the task refers to must live until Join.
-  void Start(std::function<int()> task);
+  // Copies the task, which holds a few references or numbers. What it refers to must live
+  // until Join.
+  template <typename Task>
+  void Start(Task task) {
+    static_assert(sizeof(Task) <= kTaskBytes && std::is_trivially_copyable_v<Task>);
+    Join();
+    new (task_) Task(task);
+    call_ = [](void* copy) { return (*static_cast<Task*>(copy))(); };
+    Launch();
+  }
   // Waits for the task and returns its result; 0 when none was started. A
   // second call returns the same.
   int Join();
 
  private:
-  unsigned long thread_ = 0;
+  static constexpr size_t kTaskBytes = 4 * sizeof(void*);
+  void Launch();
+
+  alignas(void*) std::byte task_[kTaskBytes];
+  int (*call_)(void* task) = nullptr;
+  ThreadTask threadTask_ = {};
+  pthread_t thread_ = {};
   bool running_ = false;
   int result_ = 0;
 };

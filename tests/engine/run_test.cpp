@@ -170,6 +170,21 @@ TEST(Run, FallsBackWhenTheDeviceFails) {
   EXPECT_EQ(burst.Run(SharedEngine(), 3), QHDR_OK);
 }
 
+TEST(Run, DoesWithoutThreads) {
+  for (const auto& [mode, ev] : {std::pair{3, std::vector<float>{0, -1, -2, 0}}, {4, {0, -1}}}) {
+    for (const uint32_t format : {QVL_PAF_NV12, QVL_PAF_P010_LSB}) {
+      Burst alone(kWidth, kHeight, format, ev), helped(kWidth, kHeight, format, ev);
+      FillSteps(&alone);
+      FillSteps(&helped);
+      const int code = helped.Run(SharedEngine(), mode);
+      FailThreadsForTest(true);
+      EXPECT_EQ(alone.Run(SharedEngine(), mode), code) << mode << " " << format;
+      FailThreadsForTest(false);
+      EXPECT_TRUE(SameImages(helped.out, alone.out)) << mode << " " << format;
+    }
+  }
+}
+
 TEST(Run, SurvivesEveryFailedAllocation) {
   const auto run = [] {
     Burst burst(kWidth, kHeight, QVL_PAF_NV12, {0, -1, -2, 0});

@@ -146,6 +146,7 @@ TEST(ResizeImageMT, RefusesWithoutWriting) {
     FailAllocation(failing);
     const int code = ResizeImageMT(nullptr, src.get(), unused.get(), &all, 1);
     if (FailAllocation(0)) break;  // it needs no more allocations than that
+    if (code == QHDR_OK) continue;  // only the pool was missing
     EXPECT_EQ(code, QHDR_ERR_NO_MEMORY);
     EXPECT_TRUE(SameImages(untouched, unused));
   }

@@ -39,11 +39,25 @@ TEST(Workers, SideTaskReturnsItsResult) {
   EXPECT_EQ(task.Join(), 42);
 }
 
-TEST(Workers, ThreadEntryRunsAndFreesItsClosure) {
-  bool ran = false;
-  EXPECT_EQ(ThreadEntry(new std::function<void()>([&] { ran = true; })), nullptr);
-  EXPECT_TRUE(ran);
+TEST(Workers, ThreadEntryRunsItsTask) {
+  int ran = 0;
+  ThreadTask task = {[](void* context, int index) { *static_cast<int*>(context) = index; }, &ran,
+                     7};
+  EXPECT_EQ(ThreadEntry(&task), nullptr);
+  EXPECT_EQ(ran, 7);
   EXPECT_EQ(ThreadEntry(nullptr), nullptr);
+}
+
+TEST(Workers, TheCallerDoesAllWithoutThreads) {
+  FailThreadsForTest(true);
+  const pthread_t caller = pthread_self();
+  std::atomic<int> ran{0};
+  const auto run = [&] { return ran += pthread_equal(pthread_self(), caller) != 0; };
+  EXPECT_EQ(ForEachItem(9, [&](int) { return run(), 0; }), 0);
+  SideTask task;
+  task.Start([&] { return run(); });
+  EXPECT_EQ(task.Join(), 10);
+  FailThreadsForTest(false);
 }
 
 }  // namespace
