@@ -80,7 +80,7 @@ BENCHMARK(Box)->Arg(1)->Arg(8)->Arg(64)->UseRealTime();
 void Maximum(benchmark::State& state) {
   const int r = static_cast<int>(state.range(0));
   Measure<uint8_t>(state, [=](auto* src, auto* dst) {
-    maxfilter_radius(nullptr, src, dst, kWidth, kHeight, kWidth, r);
+    if (maxfilter_radius(nullptr, src, dst, kWidth, kHeight, kWidth, r)) std::abort();
   });
 }
 BENCHMARK(Maximum)->Arg(1)->Arg(8)->Arg(24)->UseRealTime();
@@ -95,7 +95,7 @@ BENCHMARK(Guided)->UseRealTime();
 
 void Median(benchmark::State& state) {
   Measure<float>(state, [](auto* src, auto* dst) {
-    medianfilter_5x5(nullptr, src, dst, kWidth, kHeight, kWidth, 0);
+    if (medianfilter_5x5(nullptr, src, dst, kWidth, kHeight, kWidth, 0)) std::abort();
   });
 }
 BENCHMARK(Median)->UseRealTime();

@@ -85,7 +85,7 @@ int CreateSvmImage(void*, int32_t width, int32_t height, uint32_t format, Image*
   if (bytes > INT32_MAX) return QHDR_ERR_NO_MEMORY;
 
   auto* record = static_cast<Image*>(MMemAlloc(nullptr, sizeof(Image)));
-  if (!record) return QHDR_ERR_INVALID_PARAM;
+  if (!record) return QHDR_ERR_NO_MEMORY;
   auto* block = static_cast<uint8_t*>(SvmAlloc(nullptr, bytes));
   if (!block) {
     MMemFree(nullptr, record);

@@ -11,8 +11,7 @@
 
 // Makes an image of zeros whose planes lie one behind the other in one block.
 // Odd sizes are rounded down, except for QVL_PAF_GRAY. A pitch of 0 selects the
-// default. Returns 0, 2 (size below 1, or no memory for the record), 3 (format)
-// or 4 (no shared memory), then with *out null.
+// default. Returns 0, 2 (size below 1), 3 (format) or 4, then with *out null.
 [[nodiscard]] int CreateSvmImage(void* mem, int32_t width, int32_t height, uint32_t format,
                                  Image** out, int32_t pitch0 = 0, int32_t pitch1 = 0);
 

@@ -67,20 +67,23 @@ template <typename Sample>
 void ResizeLine(const Sample* row, int srcWidth, const ResizeTables& tables, int dstWidth,
                 int32_t* __restrict line) {
   const ResizeColumn* columns = tables.columns.get();
+  // 10-bit samples beyond white would overflow the sums.
+  const auto sampleAt = [row](int x) -> int { return std::min<int>(row[x], kWhite<Sample>); };
   const auto resizeAtEdge = [&](int begin, int end) {
     for (int x = begin; x < end; ++x) {
       line[x] = 0;
       for (int i = 0; i < 4; ++i) {
-        line[x] += columns[x].weight[i] * row[std::clamp(columns[x].first + i, 0, srcWidth - 1)];
+        line[x] +=
+            columns[x].weight[i] * sampleAt(std::clamp(columns[x].first + i, 0, srcWidth - 1));
       }
     }
   };
   resizeAtEdge(0, tables.firstInterior);
   for (int x = tables.firstInterior; x < tables.endInterior; ++x) {
-    const Sample* sample = row + columns[x].first;
+    const int first = columns[x].first;
     const int16_t* weight = columns[x].weight;
-    line[x] = weight[0] * sample[0] + weight[1] * sample[1] + weight[2] * sample[2] +
-              weight[3] * sample[3];
+    line[x] = weight[0] * sampleAt(first) + weight[1] * sampleAt(first + 1) +
+              weight[2] * sampleAt(first + 2) + weight[3] * sampleAt(first + 3);
   }
   resizeAtEdge(tables.endInterior, dstWidth);
 }

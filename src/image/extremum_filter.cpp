@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "image/result.h"
 #include "image/row_bands.h"
 #include "image/vector_loop.h"
 #include "platform/memory.h"
@@ -70,9 +71,9 @@ void FilterStrip(const uint8_t* src, int srcPitch, uint8_t* dst, int dstPitch, i
 }
 
 template <typename Select>
-bool Filter(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch, int r,
-            int maxThreads, Select select) {
-  if (width < 1 || height < 1) return true;
+int Filter(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch, int r,
+           int maxThreads, Select select) {
+  if (width < 1 || height < 1) return QHDR_OK;
   const int rx = std::min(r, width - 1);
   const int ry = std::min(r, height - 1);
   const int lineLength = width + 2 * rx;
@@ -81,7 +82,7 @@ bool Filter(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, 
   Scratch<uint8_t> rows(mem, size_t(width) * height);
   Scratch<uint8_t> lines(mem, size_t(workers) * lineLength);
   Scratch<uint8_t> strips(mem, size_t(workers) * stripLength);
-  if (!rows || !lines || !strips) return false;
+  if (!rows || !lines || !strips) return QHDR_ERR_NO_MEMORY;
 
   const auto filterRows = [&](int top, int bottom, int worker) {
     uint8_t* line = lines.get() + int64_t{worker} * lineLength;
@@ -99,30 +100,30 @@ bool Filter(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, 
   };
   ForRowBands(height, RowsPerBand(width), filterRows, maxThreads);
   ForRowBands(width, kStripWidth, filterColumns, maxThreads);
-  return true;
+  return QHDR_OK;
 }
 
-void FilterRadius(Extremum extremum, void* mem, const uint8_t* src, uint8_t* dst, int width,
-                  int height, int pitch, int r) {
-  if (2 * r + 1 > std::min(width, height)) return;
-  FilterExtremum(extremum, mem, src, dst, width, height, pitch, r, 0);
+int FilterRadius(Extremum extremum, void* mem, const uint8_t* src, uint8_t* dst, int width,
+                 int height, int pitch, int r) {
+  if (2 * r + 1 > std::min(width, height)) return QHDR_OK;
+  return FilterExtremum(extremum, mem, src, dst, width, height, pitch, r, 0);
 }
 
 }  // namespace
 
-bool FilterExtremum(Extremum extremum, void* mem, const uint8_t* src, uint8_t* dst, int width,
-                    int height, int pitch, int r, int maxThreads) {
+int FilterExtremum(Extremum extremum, void* mem, const uint8_t* src, uint8_t* dst, int width,
+                   int height, int pitch, int r, int maxThreads) {
   return extremum == Extremum::kMin
              ? Filter(mem, src, dst, width, height, pitch, r, maxThreads, Smaller())
              : Filter(mem, src, dst, width, height, pitch, r, maxThreads, Larger());
 }
 
-void minfilter_radius(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
-                      int r) {
-  FilterRadius(Extremum::kMin, mem, src, dst, width, height, pitch, r);
+int minfilter_radius(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
+                     int r) {
+  return FilterRadius(Extremum::kMin, mem, src, dst, width, height, pitch, r);
 }
 
-void maxfilter_radius(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
-                      int r) {
-  FilterRadius(Extremum::kMax, mem, src, dst, width, height, pitch, r);
+int maxfilter_radius(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
+                     int r) {
+  return FilterRadius(Extremum::kMax, mem, src, dst, width, height, pitch, r);
 }

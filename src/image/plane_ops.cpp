@@ -204,10 +204,10 @@ template void ReplicateOutsideRect(uint8_t*, int, int, int, const Rect*);
 template void ReplicateOutsideRect(uint16_t*, int, int, int, const Rect*);
 template void ReplicateOutsideRect(int32_t*, int, int, int, const Rect*);
 
-void MinFilter3x3InPlace(uint8_t* data, int width, int height, int pitch) {
-  FilterExtremum(Extremum::kMin, nullptr, data, data, width, height, pitch, 1, 0);
+int MinFilter3x3InPlace(uint8_t* data, int width, int height, int pitch) {
+  return FilterExtremum(Extremum::kMin, nullptr, data, data, width, height, pitch, 1, 0);
 }
 
-void MaxFilter3x3InPlace(uint8_t* data, int width, int height, int pitch) {
-  FilterExtremum(Extremum::kMax, nullptr, data, data, width, height, pitch, 1, 0);
+int MaxFilter3x3InPlace(uint8_t* data, int width, int height, int pitch) {
+  return FilterExtremum(Extremum::kMax, nullptr, data, data, width, height, pitch, 1, 0);
 }

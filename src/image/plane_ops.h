@@ -81,7 +81,7 @@ uint32_t ErodeMask(uint8_t* data, int pitch, int width, int height, int r, const
 template <typename Sample>
 void ReplicateOutsideRect(Sample* data, int width, int height, int pitch, const Rect* rect);
 
-// The smallest or largest value of each 3x3 neighbourhood, edges repeated. The
-// plane stays as it was when there is no memory.
-void MinFilter3x3InPlace(uint8_t* data, int width, int height, int pitch);
-void MaxFilter3x3InPlace(uint8_t* data, int width, int height, int pitch);
+// The smallest or largest value of each 3x3 neighbourhood, edges repeated. Return 0, or 4
+// with the plane as it was.
+[[nodiscard]] int MinFilter3x3InPlace(uint8_t* data, int width, int height, int pitch);
+[[nodiscard]] int MaxFilter3x3InPlace(uint8_t* data, int width, int height, int pitch);

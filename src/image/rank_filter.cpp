@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "image/extremum_filter.h"
+#include "image/result.h"
 #include "image/row_bands.h"
 #include "image/vector_loop.h"
 #include "platform/memory.h"
@@ -56,12 +57,12 @@ void MedianRow(const T* window, int windowPitch, T* out, int width) {
 }
 
 template <int kSize, typename T>
-void FilterMedian(void* mem, const T* src, T* dst, int width, int height, int pitch, int nThreads) {
+int FilterMedian(void* mem, const T* src, T* dst, int width, int height, int pitch, int nThreads) {
   constexpr int kBorder = kSize / 2;
-  if (width < 1 || height < 1) return;
+  if (width < 1 || height < 1) return QHDR_OK;
   const int paddedWidth = width + 2 * kBorder;
   const Scratch<T> padded(mem, size_t(paddedWidth) * (height + 2 * kBorder));
-  if (!padded) return;
+  if (!padded) return QHDR_ERR_NO_MEMORY;
   for (int y = 0; y < height + 2 * kBorder; ++y) {
     const T* in = src + int64_t{std::clamp(y - kBorder, 0, height - 1)} * pitch;
     T* out = padded.get() + int64_t{y} * paddedWidth;
@@ -78,31 +79,32 @@ void FilterMedian(void* mem, const T* src, T* dst, int width, int height, int pi
         }
       },
       nThreads);
+  return QHDR_OK;
 }
 
 }  // namespace
 
-void medianfilter_3x3(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
-                      int nThreads) {
-  FilterMedian<3>(mem, src, dst, width, height, pitch, nThreads);
+int medianfilter_3x3(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
+                     int nThreads) {
+  return FilterMedian<3>(mem, src, dst, width, height, pitch, nThreads);
 }
 
-void medianfilter_3x3(void* mem, const float* src, float* dst, int width, int height, int pitch,
-                      int nThreads) {
-  FilterMedian<3>(mem, src, dst, width, height, pitch, nThreads);
+int medianfilter_3x3(void* mem, const float* src, float* dst, int width, int height, int pitch,
+                     int nThreads) {
+  return FilterMedian<3>(mem, src, dst, width, height, pitch, nThreads);
 }
 
-void medianfilter_5x5(void* mem, const float* src, float* dst, int width, int height, int pitch,
-                      int nThreads) {
-  FilterMedian<5>(mem, src, dst, width, height, pitch, nThreads);
+int medianfilter_5x5(void* mem, const float* src, float* dst, int width, int height, int pitch,
+                     int nThreads) {
+  return FilterMedian<5>(mem, src, dst, width, height, pitch, nThreads);
 }
 
-void maxfilter_3x3(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
-                   int nThreads) {
-  FilterExtremum(Extremum::kMax, mem, src, dst, width, height, pitch, 1, nThreads);
+int maxfilter_3x3(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
+                  int nThreads) {
+  return FilterExtremum(Extremum::kMax, mem, src, dst, width, height, pitch, 1, nThreads);
 }
 
-void minfilter_3x3(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
-                   int nThreads) {
-  FilterExtremum(Extremum::kMin, mem, src, dst, width, height, pitch, 1, nThreads);
+int minfilter_3x3(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
+                  int nThreads) {
+  return FilterExtremum(Extremum::kMin, mem, src, dst, width, height, pitch, 1, nThreads);
 }

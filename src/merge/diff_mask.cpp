@@ -43,15 +43,15 @@ int Ramp(int square) {
 
 // Uses a darker frame where it agrees with the reference, and marks where the
 // reference isn't clipped.
-void WeighDarkerFrame(const Image* ref, const Image* frame, const uint32_t histRef[256],
-                      const uint32_t histFrame[256], const Image* bgrRef, const Image* diffMask,
-                      Image* difference, Image* weightMap, Image* frameMask) {
+int WeighDarkerFrame(const Image* ref, const Image* frame, const uint32_t histRef[256],
+                     const uint32_t histFrame[256], const Image* bgrRef, const Image* diffMask,
+                     Image* difference, Image* weightMap, Image* frameMask) {
   uint8_t lut[256];
   MatchHistLut(histFrame, histRef, lut);
   SquaredDifference(frame, ref, lut, bgrRef, difference);
-  MinFilter(difference);
-  MinFilter(difference);
-  MaxFilter(difference);
+  QHDR_TRY(MinFilter(difference));
+  QHDR_TRY(MinFilter(difference));
+  QHDR_TRY(MaxFilter(difference));
   MapPixels(
       weightMap, [](int square, int differs) { return differs ? 128 - Ramp(square) : 128; },
       difference, diffMask);
@@ -63,8 +63,8 @@ void WeighDarkerFrame(const Image* ref, const Image* frame, const uint32_t histR
       out[x] = std::max({pixel[0], pixel[1], pixel[2]}) < 192 ? 128 : 0;
     }
   }
-  MinFilter(frameMask);
-  MinFilter(frameMask);
+  QHDR_TRY(MinFilter(frameMask));
+  return MinFilter(frameMask);
 }
 
 // Marks where a brighter frame must be rebuilt from the reference.
@@ -79,7 +79,7 @@ int MarkBrighterFrame(void* mem, const Image* ref, const Image* frame, const uin
   MatchHistLut(histFrame, histRef, frameToRef);
   SquaredDifference(ref, frame, refToFrame, bgrFrame, difference);
   CopyGray(grown.get(), difference);
-  MaxFilter(grown.get());
+  QHDR_TRY(MaxFilter(grown.get()));
   ApplyLut(frame, matched.get(), frameToRef);
   QHDR_TRY(CalcBinnedDiffMap(mem, ref, frame, matched.get(), matched.get(), BinnedDiff::kMask));
   MapPixels(
@@ -88,8 +88,8 @@ int MarkBrighterFrame(void* mem, const Image* ref, const Image* frame, const uin
         return differs ? std::max(neighbours, binned) : own;
       },
       difference, grown.get(), matched.get(), diffMask);
-  MinFilter(difference);
-  for (int i = 0; i < 4; ++i) MaxFilter(difference);
+  QHDR_TRY(MinFilter(difference));
+  for (int i = 0; i < 4; ++i) QHDR_TRY(MaxFilter(difference));
   MapPixels(
       frameMask,
       [&](int square, int level, int overGhost) {
@@ -149,8 +149,8 @@ int construct_diffMask(void* mem, const Image* ref, const Image* frame, int mean
   ImageGuard difference(mem);
   QHDR_TRY(CreateImage(difference.out(), ref->width, ref->height, QVL_PAF_GRAY, mem));
   if (meanFrame < meanRef) {
-    WeighDarkerFrame(ref, frame, histRef, histFrame, bgrRef, diffMask, difference.get(), weightMap,
-                     frameMask);
+    QHDR_TRY(WeighDarkerFrame(ref, frame, histRef, histFrame, bgrRef, diffMask, difference.get(),
+                              weightMap, frameMask));
   } else {
     QHDR_TRY(MarkBrighterFrame(mem, ref, frame, histRef, histFrame, bgrFrame, diffMask, overMask,
                                difference.get(), frameMask));

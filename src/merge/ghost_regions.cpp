@@ -157,8 +157,8 @@ int ExcludeDarkPixels(void* mem, const Image* ghosts, const Image* low, Image* l
   MapPixels(
       lowWeight, [](int weight, int ghost, int y) { return ghost && y <= 63 ? 0 : weight; },
       lowWeight, ghosts, low);
-  maxfilter_radius(mem, lowWeight->plane[0], lowWeight->plane[0], lowWeight->width,
-                   lowWeight->height, lowWeight->pitch[0], 12);
+  QHDR_TRY(maxfilter_radius(mem, lowWeight->plane[0], lowWeight->plane[0], lowWeight->width,
+                            lowWeight->height, lowWeight->pitch[0], 12));
   return BoxFilter(mem, lowWeight, nullptr, 12, nullptr);
 }
 

@@ -85,12 +85,12 @@ inline void Intersect(Image* mask, const Image* other) {
   return FillMaskGaps(mem, mask->plane[0], mask->width, mask->height, mask->pitch[0], r);
 }
 
-// 3 x 3 maximum and minimum, in place.
-inline void MaxFilter(Image* image) {
-  MaxFilter3x3InPlace(image->plane[0], image->width, image->height, image->pitch[0]);
+// 3 x 3 maximum and minimum, in place. Return 0, or 4 with the image as it was.
+[[nodiscard]] inline int MaxFilter(Image* image) {
+  return MaxFilter3x3InPlace(image->plane[0], image->width, image->height, image->pitch[0]);
 }
-inline void MinFilter(Image* image) {
-  MinFilter3x3InPlace(image->plane[0], image->width, image->height, image->pitch[0]);
+[[nodiscard]] inline int MinFilter(Image* image) {
+  return MinFilter3x3InPlace(image->plane[0], image->width, image->height, image->pitch[0]);
 }
 
 // Enlarges src by 1 << shift into all of dst.

@@ -60,7 +60,7 @@ int FindGain(const Image& from, const Image& to, const Counts& counts) {
 }
 
 // Marks what hides a light, with some margin.
-void FindHidden(const Image* ref, const Image* low, Image* hidden) {
+int FindHidden(const Image* ref, const Image* low, Image* hidden) {
   const int gain = FindGain(
       *ref, *low, [&](int x, int y) { return Row<uint8_t>(*ref, 0, y)[x] < kClipped - 8; });
   const int darkest = kClipped * gain / kFull * 7 / 8;  // to be sure
@@ -68,7 +68,8 @@ void FindHidden(const Image* ref, const Image* low, Image* hidden) {
   MapPixels(
       hidden, [=](int light, int level) { return light >= kClipped && level < darkest ? 255 : 0; },
       ref, low);
-  for (int i = 0; i < kMargin; ++i) MaxFilter(hidden);
+  for (int i = 0; i < kMargin; ++i) QHDR_TRY(MaxFilter(hidden));
+  return QHDR_OK;
 }
 
 // Takes over what the low exposure shows of lights. Returns whether there is anything.
@@ -219,8 +220,7 @@ int MakeSmall(void* mem, const Image* frame, uint32_t format, ImageGuard* out) {
 int LookForHidden(void* mem, const Image* smallRef, LowExposure* low) {
   QHDR_TRY(MakeSmall(mem, low->frame, QVL_PAF_YUV444P, &low->small));
   QHDR_TRY(CreateSmall(mem, low->frame, QVL_PAF_GRAY, &low->hidden));
-  FindHidden(smallRef, low->small.get(), low->hidden.get());
-  return QHDR_OK;
+  return FindHidden(smallRef, low->small.get(), low->hidden.get());
 }
 
 // Fills what is hidden with the light around.
@@ -305,7 +305,7 @@ int FillHiddenLightsOfTwo(void* mem, const Image* ref, Image* a, Image* b) {
     QHDR_TRY(TakeShownLights(mem, ref, first, kFull * kFull / gain, second));
     // Only what both hide is left, with the soft edge of what was taken.
     Intersect(first.hidden.get(), second.hidden.get());
-    MaxFilter(first.hidden.get());
+    QHDR_TRY(MaxFilter(first.hidden.get()));
     CopyGray(second.hidden.get(), first.hidden.get());
   }
   QHDR_TRY(Fill(mem, *ref, *smallRef, first));

@@ -18,8 +18,8 @@ int ZigzagMask(void* mem, const Image* frame, Image* small, int shift, Image* ou
   Upscale(&edges, out, shift);
 
   CopyGray(scratch, frame);
-  MaxFilter(scratch);
-  MaxFilter(scratch);
+  QHDR_TRY(MaxFilter(scratch));
+  QHDR_TRY(MaxFilter(scratch));
   MapPixels(
       out, [](int edge, int luma) { return edge ? luma : 0; }, out, scratch);
   return QHDR_OK;

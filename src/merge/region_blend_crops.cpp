@@ -148,7 +148,7 @@ int CompareStructure(void* mem, const Image& normal, const Image& brightLow, Ima
     QHDR_TRY(BoxFilter(mem, small->get(), nullptr, 1, nullptr));
   }
   calcCensusDiffMap(smallNormal.get(), smallLow.get(), census.get(), 5, 5, nullptr);
-  MinFilter(census.get());
+  QHDR_TRY(MinFilter(census.get()));
   Upscale(census.get(), out, shift);
   return QHDR_OK;
 }
@@ -248,8 +248,8 @@ int BlendNL_L(void* mem, Image* normal, const Image* low, const Image* adjusted,
   const int scale = 1 << (bits - 8);
   CalcBlendNLDiffMap<Sample>(*normal, *low, *adjusted, *smoothNormal, *smoothAdjusted, *ghostMask,
                              lum.highLevel * scale, lum.highMatch * scale, bits, difference.get());
-  MinFilter(difference.get());
-  MaxFilter(difference.get());
+  QHDR_TRY(MinFilter(difference.get()));
+  QHDR_TRY(MaxFilter(difference.get()));
   QHDR_TRY(BoxFilter(mem, difference.get(), nullptr, 3, nullptr));
   FeatherMaskAtRectEdges(difference.get(), border);
   if (keepMask) {
@@ -267,8 +267,8 @@ int BlendNL_L(void* mem, Image* normal, const Image* low, const Image* adjusted,
 
   // Ghosts too small to be sure of vanish in the maximum.
   CopyGray(difference.get(), weights.get());
-  maxfilter_radius(mem, weights->plane[0], weights->plane[0], weights->width, weights->height,
-                   weights->pitch[0], 24);
+  QHDR_TRY(maxfilter_radius(mem, weights->plane[0], weights->plane[0], weights->width,
+                            weights->height, weights->pitch[0], 24));
   QHDR_TRY(BoxFilter(mem, weights.get(), nullptr, 32, nullptr));
   RampBorderBand(weights.get(), *difference);
   BlendNLApply<Sample>(normal, adjusted, weights.get(), bits);
@@ -292,9 +292,9 @@ int BlendNL_N(void* mem, Image* low, const Image* normal, const Image* brightLow
   } else {
     QHDR_TRY(CompareStructure(mem, *normal, *brightLow, smooth.get()));
     AddDifferences(*low, *normal, *brightLow, *adjusted, *ghostMask, lum, scene, smooth.get());
-    MinFilter(smooth.get());
+    QHDR_TRY(MinFilter(smooth.get()));
   }
-  MaxFilter(smooth.get());
+  QHDR_TRY(MaxFilter(smooth.get()));
   QHDR_TRY(BoxFilter(mem, smooth.get(), nullptr, 3, nullptr));
   MapPixels(
       sharp.get(),
@@ -305,8 +305,8 @@ int BlendNL_N(void* mem, Image* low, const Image* normal, const Image* brightLow
       smooth.get(), ghostMask);
 
   CopyGray(smooth.get(), sharp.get());
-  minfilter_radius(mem, smooth->plane[0], smooth->plane[0], smooth->width, smooth->height,
-                   smooth->pitch[0], kRadius);
+  QHDR_TRY(minfilter_radius(mem, smooth->plane[0], smooth->plane[0], smooth->width, smooth->height,
+                            smooth->pitch[0], kRadius));
   QHDR_TRY(BoxFilter(mem, smooth.get(), nullptr, kRadius, nullptr));
   FeatherMaskAtRectEdges(sharp.get(), border);
   FeatherMaskAtRectEdges(smooth.get(), border);

@@ -86,7 +86,7 @@ int RepairWarpByRefBGR(void* mem, Image* warped, const Image* ref, const Image* 
         return m ? std::min(8 * std::min(std::abs(a - b), std::abs(a - lut[b])), 128) : 0;
       },
       mask, static_cast<const Image*>(warped), matched.get());
-  for (int i = 0; i < 4; ++i) MaxFilter(weights.get());
+  for (int i = 0; i < 4; ++i) QHDR_TRY(MaxFilter(weights.get()));
   QHDR_TRY(ReduceOffsetMask(mem, weights.get(), offX, offY, block));
   QHDR_TRY(GrowWeights(mem, weights.get(), 0));
   BlendByWeight(warped, matched.get(), weights.get());
@@ -118,7 +118,7 @@ int ReduceOffsetMask(void* mem, Image* diff, const int32_t* offX, const int32_t*
     return QHDR_OK;
   }
 
-  for (int i = 0; i < 2; ++i) MaxFilter3x3InPlace(keep.get(), columns, rows, columns);
+  for (int i = 0; i < 2; ++i) QHDR_TRY(MaxFilter3x3InPlace(keep.get(), columns, rows, columns));
   for (int y = 0; y < diff->height; ++y) {
     const uint8_t* rowKeep = &keep[static_cast<size_t>(y / block) * columns];
     uint8_t* row = Row<uint8_t>(*diff, 0, y);

@@ -36,6 +36,6 @@ int WeighDifferences(void* mem, const Image* image, const Image* other, const Im
 }
 
 int GrowWeights(void* mem, Image* weights, int pixels) {
-  for (int i = 0; i < pixels; ++i) MaxFilter(weights);
+  for (int i = 0; i < pixels; ++i) QHDR_TRY(MaxFilter(weights));
   return BoxFilter(mem, weights, nullptr, 4, nullptr);
 }

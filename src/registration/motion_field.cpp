@@ -85,13 +85,13 @@ int CalcMotionField(void* mem, const Image* ref, const Image* cur, int32_t* offX
     QHDR_TRY(gradients.Create(mem, level->ref, level->flow.width(), level->flow.height()));
     SearchLevel(level, gradients, std::max(l, 2), nullptr);
     if (l == finestLevel) break;
-    if (l == finestLevel + 1) MedianFlow3x3(&level->flow, 6);
+    if (l == finestLevel + 1) QHDR_TRY(MedianFlow3x3(&level->flow, 6));
     QHDR_TRY(RegulariseLevelFlow(level, l));
     UpsampleFlow2x(level->flow, &pictures[l - 1].flow);
     ClearOuterRing(&pictures[l - 1].flow);
   }
   FlowGrid& finest = pictures[finestLevel].flow;
-  MedianFlow3x3(&finest, 2);
+  QHDR_TRY(MedianFlow3x3(&finest, 2));
   WriteOffsetMaps(finest, static_cast<float>(1 << finestLevel), OffsetMapSize(width, blockSize),
                   OffsetMapSize(height, blockSize), offX, offY);
   return QHDR_OK;

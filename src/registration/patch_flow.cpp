@@ -58,9 +58,9 @@ int FindMotion(const FlowLevels& levels, int count, MotionMasks& moving) {
       mask[size_t(row) * columns + column] = difference >= kPatchSamples ? 255 : 0;
     }
   }
-  medianfilter_3x3(nullptr, mask, mask, columns, rows, columns, 1);
-  maxfilter_3x3(nullptr, mask, mask, columns, rows, columns, 1);
-  maxfilter_3x3(nullptr, mask, mask, columns, rows, columns, 1);
+  QHDR_TRY(medianfilter_3x3(nullptr, mask, mask, columns, rows, columns, 1));
+  QHDR_TRY(maxfilter_3x3(nullptr, mask, mask, columns, rows, columns, 1));
+  QHDR_TRY(maxfilter_3x3(nullptr, mask, mask, columns, rows, columns, 1));
 
   LumaView finer = {mask, columns, rows, columns};
   for (int l = 2; l < count; ++l) {
@@ -94,7 +94,7 @@ int PatchFlowLevels(FlowLevels& levels, int count, bool robust) {
     UpsampleFlow2x(level->flow, &levels[l - 1].flow);
   }
   if (robust) return FinishFinestFlow(&levels[1]);
-  MedianFlow3x3(&levels[1].flow, 3);
+  QHDR_TRY(MedianFlow3x3(&levels[1].flow, 3));
   return QHDR_OK;
 }
 

@@ -57,20 +57,24 @@ void FlowGrid::CopyFrom(const FlowGrid& other) {
   std::copy_n(other.y(), size_t(width_) * height_, y());
 }
 
-void MedianFlow3x3(FlowGrid* grid, int times) {
+int MedianFlow3x3(FlowGrid* grid, int times) {
   for (float* flow : {grid->x(), grid->y()}) {
     for (int i = 0; i < times; ++i) {
-      medianfilter_3x3(nullptr, flow, flow, grid->width(), grid->height(), grid->width(), 1);
+      QHDR_TRY(
+          medianfilter_3x3(nullptr, flow, flow, grid->width(), grid->height(), grid->width(), 1));
     }
   }
+  return QHDR_OK;
 }
 
-void MedianFlow5x5(FlowGrid* grid, int times) {
+int MedianFlow5x5(FlowGrid* grid, int times) {
   for (float* flow : {grid->x(), grid->y()}) {
     for (int i = 0; i < times; ++i) {
-      medianfilter_5x5(nullptr, flow, flow, grid->width(), grid->height(), grid->width(), 1);
+      QHDR_TRY(
+          medianfilter_5x5(nullptr, flow, flow, grid->width(), grid->height(), grid->width(), 1));
     }
   }
+  return QHDR_OK;
 }
 
 void SmoothFlowByGuide(const uint8_t* guide, FlowGrid* grid) {

@@ -45,8 +45,8 @@ class FlowGrid {
 };
 
 // Replaces each flow by the median of its neighbourhood, `times` times over.
-void MedianFlow3x3(FlowGrid* grid, int times);
-void MedianFlow5x5(FlowGrid* grid, int times);
+[[nodiscard]] int MedianFlow3x3(FlowGrid* grid, int times);
+[[nodiscard]] int MedianFlow5x5(FlowGrid* grid, int times);
 
 // Evens out the flows along rows and columns, in both directions. The first mixes
 // cells by the likeness of their guide values (one a cell), up to a difference of

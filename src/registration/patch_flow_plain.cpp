@@ -132,7 +132,7 @@ int BlendLevelFlowPlain(FlowLevel* level) {
   Scratch<uint8_t> guide(nullptr, size_t(flow->width()) * flow->height());
   if (!guide) return QHDR_ERR_NO_MEMORY;
 
-  MedianFlow3x3(flow, 1);
+  QHDR_TRY(MedianFlow3x3(flow, 1));
   smooth.CopyFrom(*flow);
   PatchMeans(*level, guide.get());
   SmoothFlowByGuide(guide.get(), &smooth);

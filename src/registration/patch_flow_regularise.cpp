@@ -24,7 +24,7 @@ int RegulariseLevelFlow(FlowLevel* level, int halvings) {
   if (!guide) return QHDR_ERR_NO_MEMORY;
 
   smooth.CopyFrom(*own);
-  MedianFlow3x3(&smooth, 1);
+  QHDR_TRY(MedianFlow3x3(&smooth, 1));
   PatchMeans(*level, guide.get());
   SmoothFlowByGuide(guide.get(), &smooth);
   SmoothFlowBySimilarity(&smooth, std::ldexp(4.0f, -halvings));  // 4 pixels of the frame
@@ -71,15 +71,15 @@ int FinishFinestFlow(FlowLevel* level) {
     }
   }
   // Only cells whose whole neighbourhood is marked count; strays don't.
-  medianfilter_3x3(nullptr, still.get(), still.get(), columns, rows, columns, 1);
-  minfilter_3x3(nullptr, still.get(), still.get(), columns, rows, columns, 1);
+  QHDR_TRY(medianfilter_3x3(nullptr, still.get(), still.get(), columns, rows, columns, 1));
+  QHDR_TRY(minfilter_3x3(nullptr, still.get(), still.get(), columns, rows, columns, 1));
   for (int row = 0; row < rows; ++row) {
     for (int column = 0; column < columns; ++column) {
       if (still[size_t(row) * columns + column]) flow->Set(column, row, {0, 0});
     }
   }
 
-  MedianFlow5x5(flow, 6);
-  MedianFlow3x3(flow, 6);
+  QHDR_TRY(MedianFlow5x5(flow, 6));
+  QHDR_TRY(MedianFlow3x3(flow, 6));
   return QHDR_OK;
 }

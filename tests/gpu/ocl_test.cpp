@@ -166,6 +166,8 @@ TEST_F(Ocl, SvmImagesLieInOneBlock) {
   EXPECT_EQ(2, CreateSvmImage(nullptr, 64, 0, QVL_PAF_NV12, &image));
   EXPECT_EQ(3, CreateSvmImage(nullptr, 64, 64, QVL_PAF_YUV440P, &image));
   EXPECT_EQ(4, CreateSvmImage(nullptr, 64000, 64000, QVL_PAF_NV12, &image));
+  FailAllocation(1);
+  EXPECT_EQ(4, CreateSvmImage(nullptr, 64, 64, QVL_PAF_NV12, &image));
   EXPECT_EQ(nullptr, image);
   ASSERT_EQ(0, CreateSvmImage(nullptr, 64, 64, QVL_PAF_YUV420P, &image, 80, 48));
   EXPECT_EQ(48, image->pitch[2]);

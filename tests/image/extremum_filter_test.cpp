@@ -38,12 +38,12 @@ TEST_P(RadiusFilter, FindsTheExtremumOfTheClippedWindow) {
   src.FillNoise(width, 256);
   for (const int workers : {1, 8}) {
     SetWorkerCount(workers);
-    maxfilter_radius(nullptr, src.data(), dst.data(), width, height, src.pitch(), r);
+    EXPECT_EQ(maxfilter_radius(nullptr, src.data(), dst.data(), width, height, src.pitch(), r), 0);
     EXPECT_TRUE(SamePixels(Reference(src, r, true), dst)) << workers << " workers";
   }
   SetWorkerCount(0);
   const auto minimum = Reference(src, r, false);
-  minfilter_radius(nullptr, src.data(), src.data(), width, height, src.pitch(), r);
+  EXPECT_EQ(minfilter_radius(nullptr, src.data(), src.data(), width, height, src.pitch(), r), 0);
   EXPECT_TRUE(SamePixels(minimum, src)) << "in place";
 }
 
@@ -57,10 +57,10 @@ INSTANTIATE_TEST_SUITE_P(, RadiusFilter,
 TEST(RadiusFilterLimits, LeavesTheDestinationWhenTheWindowIsLargerOrMemoryIsMissing) {
   TestPlane<uint8_t> src(15, 20), dst(15, 20), untouched(15, 20);
   src.FillNoise(1, 255);
-  maxfilter_radius(nullptr, src.data(), dst.data(), 15, 20, src.pitch(), 8);
+  EXPECT_EQ(maxfilter_radius(nullptr, src.data(), dst.data(), 15, 20, src.pitch(), 8), 0);
   for (int n = 1; n <= 3; ++n) {
     FailAllocation(n);
-    maxfilter_radius(nullptr, src.data(), dst.data(), 15, 20, src.pitch(), 1);
+    EXPECT_EQ(maxfilter_radius(nullptr, src.data(), dst.data(), 15, 20, src.pitch(), 1), 4);
   }
   EXPECT_TRUE(SamePixels(untouched, dst));
 }
@@ -70,10 +70,10 @@ TEST(Filter3x3InPlace, WorksOnPlanesSmallerThanItsWindow) {
     TestPlane<uint8_t> plane(size, size);
     plane.FillNoise(size, 256);
     auto expected = Reference(plane, 1, false);
-    MinFilter3x3InPlace(plane.data(), size, size, plane.pitch());
+    EXPECT_EQ(MinFilter3x3InPlace(plane.data(), size, size, plane.pitch()), 0);
     EXPECT_TRUE(SamePixels(expected, plane));
     expected = Reference(plane, 1, true);
-    MaxFilter3x3InPlace(plane.data(), size, size, plane.pitch());
+    EXPECT_EQ(MaxFilter3x3InPlace(plane.data(), size, size, plane.pitch()), 0);
     EXPECT_TRUE(SamePixels(expected, plane));
   }
 }

@@ -38,9 +38,9 @@ int Spread(Extremum extremum, void* mem, const FMSK_MASK* src, FMSK_MASK* dst, i
   Scratch<uint8_t> result;
   if (reaches) {
     if (!result.Allocate(mem, src->lMaskLine * src->lHeight) ||
-        !FilterExtremum(extremum, mem, src->pData, result.get(), static_cast<int>(src->lWidth),
-                        static_cast<int>(src->lHeight), static_cast<int>(src->lMaskLine),
-                        static_cast<int>(r), 0)) {
+        FilterExtremum(extremum, mem, src->pData, result.get(), static_cast<int>(src->lWidth),
+                       static_cast<int>(src->lHeight), static_cast<int>(src->lMaskLine),
+                       static_cast<int>(r), 0)) {
       return kMaskErrMemory;
     }
   }
