@@ -1,5 +1,6 @@
 #include "face/model_engine.h"
 
+#include "image/result.h"
 #include "nn/core/tensor.h"
 #include "platform/memory.h"
 
@@ -24,21 +25,28 @@ void Normalize(const TensorDesc& desc, const uint8_t* image, PixelOrder order, f
 
 constexpr int32_t kDense[4] = {1, 1, 1, 1};
 
+// The runtime's codes mean other things elsewhere.
+int ResultOf(int runtimeCode) {
+  if (runtimeCode == kelp_ok) return QHDR_OK;
+  if (runtimeCode == kelp_no_memory) return QHDR_ERR_NO_MEMORY;
+  return Refuse(QHDR_ERR_PORTRAIT, "network with the runtime's code %d", runtimeCode);
+}
+
 }  // namespace
 
 int ModelEngine::Init(void* mem, const EngineDesc& desc) {
   mem_ = mem;
   desc_ = &desc;
-  return model_.Load(mem, desc.model);
+  return ResultOf(model_.Load(mem, desc.model));
 }
 
 int ModelEngine::Run(const uint8_t* const* inputs, float* const* outputs, PixelOrder order) {
   kelp_net* net = model_.get();
-  if (!inputs || !outputs || !net) return kelp_bad_argument;
+  if (!inputs || !outputs || !net) return QHDR_ERR_INVALID_PARAM;
   Scratch<float> planes[kMaxModelTensors];
   for (int i = 0; i < desc_->inputCount; ++i) {
     const TensorDesc& desc = desc_->inputs[i];
-    if (!planes[i].Allocate(mem_, SampleCount(desc))) return kelp_no_memory;
+    if (!planes[i].Allocate(mem_, SampleCount(desc))) return QHDR_ERR_NO_MEMORY;
     Normalize(desc, inputs[i], order, planes[i].get());
     QelN_set_input_align(net, i, kDense);
     QelN_set_input_data(net, i, planes[i].get());
@@ -51,5 +59,5 @@ int ModelEngine::Run(const uint8_t* const* inputs, float* const* outputs, PixelO
     QelN_set_output_type(net, i, kelp_f32);
     QelN_set_output_layout(net, i, kelp_planar);
   }
-  return static_cast<int>(QelN_forward(net, nullptr));
+  return ResultOf(static_cast<int>(QelN_forward(net, nullptr)));
 }

@@ -8,12 +8,12 @@ enum class PixelOrder { kInterleaved = 0, kPlanar = 1 };
 
 class ModelEngine {
  public:
-  // Loads the network; its description and model must outlive the engine. Returns 0,
-  // 1 (no memory), 2 (no model) or the runtime's code. Called once.
+  // Loads the network; its description and model must outlive the engine. Returns 0, 4 or
+  // 136. Called once.
   [[nodiscard]] int Init(void* mem, const EngineDesc& desc);
 
   // Takes an image for each input and a buffer for each output, of the sizes that the
-  // description names. Returns 0, 1, 2 (null array) or the runtime's code.
+  // description names. Returns 0, 2 (null array, no network), 4 or 136.
   [[nodiscard]] int Run(const uint8_t* const* inputs, float* const* outputs, PixelOrder order);
 
  private:

@@ -17,13 +17,17 @@ bool IsQuarterTurn(uint32_t rotation) { return rotation == 90 || rotation == 270
 int FindWindow(const Image& image, const Rect* crop, Image* window) {
   *window = image;
   if (!crop) return QHDR_OK;
-  const auto evenStart = [](int edge) { return edge < 0 ? 0 : edge & ~1; };
+  const bool packed = image.format == QVL_PAF_BGR24;
+  const auto evenStart = [=](int edge, int size) {
+    const int start = edge < 0 ? 0 : edge & ~1;
+    // The odd last row or column has no chroma of its own, so it comes with its neighbours.
+    return start == size - 1 && start > 0 && !packed ? start - 2 : start;
+  };
   const auto evenEnd = [](int edge, int size) { return edge >= size ? size - 1 : edge / 2 * 2; };
-  const int left = evenStart(crop->left), top = evenStart(crop->top);
+  const int left = evenStart(crop->left, image.width), top = evenStart(crop->top, image.height);
   window->width = evenEnd(crop->right, image.width) - left + 1;
   window->height = evenEnd(crop->bottom, image.height) - top + 1;
   if (window->width < 1 || window->height < 1) return QHDR_ERR_INVALID_PARAM;
-  const bool packed = image.format == QVL_PAF_BGR24;
   window->plane[0] = Row<uint8_t>(image, 0, top) + left * (packed ? kPixelBytes : 1);
   if (!packed) window->plane[1] = Row<uint8_t>(image, 1, top / 2) + left;
   return QHDR_OK;

@@ -17,6 +17,7 @@ struct ModelRunner {
   Scratch<uint8_t> mask;  // of the stronger class
   Scratch<uint8_t> aux;   // a fourth input channel; nothing fills it
   Scratch<float> instanceGrid, instanceMasks;
+  int instanceCount = 0;
 };
 
 namespace {
@@ -80,7 +81,9 @@ int FindInstances(ModelRunner* runner, const uint8_t* image, float* out) {
   const TensorDesc* tensors = runner->desc.engines[0].outputs;
   float* outputs[] = {runner->instanceGrid.get(), runner->instanceMasks.get()};
   QHDR_TRY(runner->engines[0].Run(&image, outputs, PixelOrder::kInterleaved));
-  int cells[kMaxInstances], count = 0;
+  int cells[kMaxInstances];
+  int& count = runner->instanceCount;
+  count = 0;
   const InstanceGrid grid = {outputs[0], tensors[0].height, outputs[1], tensors[1].height,
                              tensors[1].width};
   QHDR_TRY(DecodeInstanceMasks(runner->mem, grid, cells, &count));
@@ -159,6 +162,8 @@ int ModelRunner_GetOutput(ModelRunner* runner, const uint8_t* buffer, float* out
       return QHDR_ERR_INVALID_PARAM;
   }
 }
+
+int ModelRunner_GetInstanceCount(const ModelRunner* runner) { return runner->instanceCount; }
 
 int ModelRunner_GetOutputSize(const ModelRunner* runner, uint32_t* width, uint32_t* height,
                               uint32_t* channels) {

@@ -11,8 +11,8 @@ struct ModelRunner;
 constexpr int32_t kPortraitModel = 39;
 
 // Makes a runner for one model. Returns 0, 2 (`out` or the model's number refused),
-// 4, 12 (a model that isn't built in), or the inference runtime's code. A runner may
-// be there after a failure too: destroy it in any case.
+// 4, 12 (a model that isn't built in) or 136 (its network doesn't load). A runner may be
+// there after a failure too: destroy it in any case.
 [[nodiscard]] int ModelRunner_Create(void* mem, int32_t modelId, ModelRunner** out);
 
 // The same for a model that the caller describes.
@@ -31,8 +31,11 @@ void ModelRunner_Destroy(ModelRunner** runner);
                                       uint32_t rotation, uint8_t* buffer);
 
 // Runs the model on such an input. `out` receives its output: planes of scores, or of
-// masks for models that find single things. Returns 0, 2 or the runtime's code.
+// masks for models that find single things. Returns 0, 2, 4 or 136.
 [[nodiscard]] int ModelRunner_GetOutput(ModelRunner* runner, const uint8_t* buffer, float* out);
+
+// How many masks the last output holds, for models that find single things.
+int ModelRunner_GetInstanceCount(const ModelRunner* runner);
 
 [[nodiscard]] int ModelRunner_GetOutputSize(const ModelRunner* runner, uint32_t* width,
                                             uint32_t* height, uint32_t* channels);

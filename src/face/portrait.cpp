@@ -1,9 +1,9 @@
 #include "face/portrait.h"
 
+#include "face/face_list.h"
 #include "face/model_input.h"
 #include "face/model_runner.h"
 #include "image/convert.h"
-#include "image/face_list.h"
 #include "image/upscale.h"
 #include "platform/memory.h"
 

@@ -13,7 +13,7 @@ struct ModelRunner;
 //   mask         0x701, of any size
 //   orientation  how the people lie: 1 upright, 2 head left, 3 head right, 4 upside down
 //   runner       of kPortraitModel, or null to have one made
-// Returns 0, 2 (a model whose output isn't square), 3 (format, orientation), 4 or the
-// model runner's code. A failure leaves the mask as it was.
+// Returns 0, 2 (a model whose output isn't square), 3 (format, orientation), 4 or 136. A
+// failure leaves the mask as it was.
 [[nodiscard]] int SegmentPortrait(void* mem, const Image* image, Image* mask, uint32_t orientation,
                                   ModelRunner* runner);

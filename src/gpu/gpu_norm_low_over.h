@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
+#include "face/face_list.h"
 #include "gpu/ocl_handle.h"
-#include "image/face_list.h"
 #include "image/image.h"
 
 // Writes the fused luma of 8-bit frames into `out`. Their chroma follows with

@@ -235,6 +235,9 @@ TEST(MaskSets, CombineInsideTheContent) {
   a->rcMask = {0, 0, 3, 2};
   ASSERT_EQ(qelfmsk_MaskSubtract(a.get(), b.get(), a.get()), 0);
   EXPECT_EQ(a.Text(), "444\n4.4\n999\n");
+  a->rcMask = {5, 9, 2, -4};  // nowhere
+  ASSERT_EQ(qelfmsk_MaskSubtract(a.get(), b.get(), a.get()), 0);
+  EXPECT_EQ(a.Text(), "444\n4.4\n999\n");
   DrawnMask small({"1"});
   EXPECT_EQ(qelfmsk_MaskUnion(a.get(), b.get(), small.get()), kMaskErrSizes);
 }

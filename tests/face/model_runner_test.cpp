@@ -8,6 +8,7 @@
 #include "face/area_resize.h"
 #include "face/instance_masks.h"
 #include "platform/memory_testing.h"
+#include "support/test_plane.h"
 #include "tiny_model.h"
 
 namespace {
@@ -77,6 +78,14 @@ TEST(ModelRunnerTest, TurnsTheFrame) {
   ASSERT_EQ(ModelRunner_Process(runner, frame.get(), &lower, 0, input.data()), 0);
   EXPECT_NEAR(sample(0, 0), 200, 2);
   EXPECT_EQ(ModelRunner_Process(runner, frame.get(), &outside, 0, input.data()), 2);
+  // The odd last row has no chroma below it.
+  TestImage odd(321, 241, QVL_PAF_NV21, 0);
+  odd.Fill([](int plane, int, int y) { return plane == 0 ? 100 + y % 2 : 128; });
+  const Rect lastRow = {0, 240, 320, 240}, lastColumn = {320, 0, 320, 240};
+  for (const Rect& crop : {lastRow, lastColumn}) {
+    ASSERT_EQ(ModelRunner_Process(runner, odd.get(), &crop, 0, input.data()), 0);
+    EXPECT_NEAR(sample(319, 319), 100, 2);
+  }
   ModelRunner_Destroy(&runner);
 }
 

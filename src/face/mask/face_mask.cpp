@@ -3,14 +3,13 @@
 #include <algorithm>
 
 #include "face/mask/face_region.h"
+#include "face/mask/mask.h"
 #include "face/mask/refine.h"
 #include "image/resize.h"
-#include "image/thread_pool.h"
 #include "platform/memory.h"
 
 struct QFMS_HANDLE {
   void* mem;
-  TaskExecutor* executor;
 };
 
 namespace {
@@ -46,19 +45,13 @@ int QFMS_Create(void* mem, QFMS_HANDLE** out) {
   *out = nullptr;
   auto* handle = static_cast<QFMS_HANDLE*>(MMemAlloc(mem, sizeof(QFMS_HANDLE)));
   if (!handle) return QHDR_ERR_NO_MEMORY;
-  *handle = {mem, Exec_Create(nullptr)};
-  if (!handle->executor) {
-    MMemFree(mem, handle);
-    return QHDR_ERR_NO_MEMORY;
-  }
+  *handle = {mem};
   *out = handle;
   return QHDR_OK;
 }
 
 void QFMS_Destroy(QFMS_HANDLE* handle) {
-  if (!handle) return;
-  Exec_Destroy(nullptr, handle->executor);
-  MMemFree(handle->mem, handle);
+  if (handle) MMemFree(handle->mem, handle);
 }
 
 int QFMS_FaceMaskExtract(QFMS_HANDLE* handle, const Image* picture, const QFMS_FACES* faces,
@@ -69,19 +62,30 @@ int QFMS_FaceMaskExtract(QFMS_HANDLE* handle, const Image* picture, const QFMS_F
   void* const mem = handle->mem;
   FMSK_IMAGE view = QFMS_TransQVLToInterImg(mask);
   QHDR_TRY(qelfmsk_ImgSet(&view, 0));
-  if (!faces) QHDR_TRY(GetDealImg(mem, handle->executor, nullptr, 0, picture, mask));
+  if (!faces) QHDR_TRY(GetDealImg(mem, nullptr, nullptr, 0, picture, mask));
   for (int64_t i = 0; faces && i < faces->count; ++i) {
-    QHDR_TRY(
-        GetDealImg(mem, handle->executor, &faces->rects[i], faces->orientations[i], picture, mask));
+    QHDR_TRY(GetDealImg(mem, nullptr, &faces->rects[i], faces->orientations[i], picture, mask));
   }
+
+  // The filter leaves zeros as they are unless there is content near them.
+  const int radius = std::clamp((mask->width + mask->height) / 80, 4, 24);
+  FMSK_MASK content = {};
+  qelfmsk_ImgToMask(view, &content);
+  qelfmsk_MaskUpdateRect(&content);
+  Rect& area = content.rcMask;
+  if (IsEmpty(area)) return QHDR_OK;
+  area = {area.left - 2 * radius, area.top - 2 * radius, area.right + 2 * radius,
+          area.bottom + 2 * radius};
+  ClipRect(&area, 0, 0, mask->width, mask->height);
 
   const int64_t pitch = mask->pitch[0];
   const Scratch<uint8_t> guide(mem, pitch * mask->height);
   if (!guide) return kMaskErrMemory;
   QHDR_TRY(MakeGuide(mem, *picture, *mask, guide.get()));
-  const int radius = std::clamp((mask->width + mask->height) / 80, 4, 24);
-  return GuidedFilter_U8(mem, guide.get(), mask->plane[0], mask->plane[0], pitch, mask->width,
-                         mask->height, radius, 1.0f);
+  const int64_t corner = area.top * pitch + area.left;
+  uint8_t* pixels = mask->plane[0] + corner;
+  return GuidedFilter_U8(mem, guide.get() + corner, pixels, pixels, pitch, Width(area),
+                         Height(area), radius, 1.0f);
 }
 
 const QEL_HDR_VERSION* QFMS_GetVersion() {

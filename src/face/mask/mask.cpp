@@ -135,7 +135,7 @@ void ClipRect(Rect* r, int64_t left, int64_t top, int64_t right, int64_t bottom)
 Rect Content(const FMSK_MASK& mask) {
   Rect content = mask.rcMask;
   ClipRect(&content, 0, 0, mask.lWidth, mask.lHeight);
-  return content;
+  return IsEmpty(content) ? Rect{} : content;
 }
 
 void qelfmsk_MaskUpdateRect(FMSK_MASK* mask) {

@@ -49,7 +49,7 @@ Rect RectUnion(const Rect* a, const Rect* b);
 Rect RectIntersect(const Rect* a, const Rect* b);
 void ClipRect(Rect* r, int64_t left, int64_t top, int64_t right, int64_t bottom);
 
-// The part of rcMask that lies in the mask.
+// The part of rcMask that lies in the mask; all zeros when there is none.
 Rect Content(const FMSK_MASK& mask);
 
 // Fits rcMask around the pixels that aren't 0; all zeros when there are none.

@@ -1,10 +1,11 @@
-#include "face/face_masks.h"
+#include "face/people_masks.h"
 
 #include <algorithm>
 #include <memory>
 
 #include "face/face_detector.h"
 #include "face/mask/face_mask.h"
+#include "face/mask/image_record.h"
 #include "face/portrait.h"
 #include "image/convert.h"
 #include "image/downscale.h"
@@ -88,7 +89,10 @@ int ExtractFaceMask(void* mem, const Image* picture, Image* mask, const QHDR_FAC
   QFMS_HANDLE* handle = nullptr;
   QHDR_TRY(QFMS_Create(mem, &handle));
   const std::unique_ptr<QFMS_HANDLE, decltype(&QFMS_Destroy)> owner(handle, &QFMS_Destroy);
-  return QFMS_FaceMaskExtract(handle, packed.get(), &list, mask);
+  const int code = QFMS_FaceMaskExtract(handle, packed.get(), &list, mask);
+  // The face-mask library numbers its codes as OpenCL does.
+  if (code == kMaskErrMemory) return QHDR_ERR_NO_MEMORY;
+  return code < 0 ? Refuse(QHDR_ERR_PORTRAIT, "faces with the mask library's code %d", code) : code;
 }
 
 // Where less than a quarter of a face's rectangle was outlined, all of it counts as face.

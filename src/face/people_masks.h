@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "image/face_list.h"
+#include "face/face_list.h"
 #include "image/image.h"
 
 struct ModelRunner;
@@ -27,7 +27,7 @@ enum class FaceSource {
 //   callerFaces   may be null
 //   faces         receives the list; room for kMaxFaces
 //   portraitMask  keeps its content when there is no face
-// Returns 0 or the code of a failed step.
+// Returns 0, 3 (source, format), 4 or 136.
 [[nodiscard]] int BuildFaceAndPortraitMasks(void* mem, const Image* frame, const Image* small,
                                             int scale, const QHDR_FACE* callerFaces,
                                             QHDR_FACE* faces, Image* faceMask, Image* portraitMask,
@@ -45,7 +45,7 @@ enum class FaceSource {
 //   binaryFaceMask  receives the 0/255 mask
 //   diffMap         where the frames differ; only read
 //   faces           in pixels of the full frame
-// Returns 0, 4 or the code of a failed step.
+// Returns 0, 4 or 136.
 [[nodiscard]] int RefineDiffMapByFaces(void* mem, const Image* small, const Image* portraitCut,
                                        Image* faceMask, Image* binaryFaceMask, const Image* diffMap,
                                        const QHDR_FACE* faces, int scale);

@@ -1,4 +1,4 @@
-#include "face/face_masks.h"
+#include "face/people_masks.h"
 
 #include "support/reference_picture.h"
 #include "support/test_plane.h"
