@@ -60,15 +60,28 @@ void CopyFaceList(const QEL_HDR_FACEINFO* from, QHDR_FACE* to) {
   to->count = std::max(count, 0);
 }
 
+void FillGray(const Image& image) {
+  const FormatInfo& format = *FindFormat(image.format);
+  for (int k = 0; k < format.planes; ++k) {
+    const int bytes = LineBytes(format.plane[k], image.width);
+    for (int y = 0; y < image.height / format.plane[k].yShare; ++y) {
+      if (format.sampleBytes == 1) {
+        std::fill_n(Row<uint8_t>(image, k, y), bytes, uint8_t{128});
+      } else {
+        const uint16_t gray = image.format == QVL_PAF_P010_MSB ? 512 << 6 : 512;
+        std::fill_n(Row<uint16_t>(image, k, y), bytes / 2, gray);
+      }
+    }
+  }
+}
+
 // Without a run there is still a picture to deliver: the reference frame, or a
 // gray one where sizes differ. 10-bit outputs of the frame's size stay as they are.
 void WriteFallbackOutput(const QEL_HDR_CONTEXT& handle, Image* out) {
   if (!handle.inputList || !HasWholePlanes(*out)) return;
   const Image& reference = handle.inputList->frames[handle.refIndex];
   if (reference.width != out->width || reference.height != out->height) {
-    for (int k = 0; k < 2 && out->plane[k]; ++k) {
-      MMemSet(out->plane[k], 128, int64_t{out->pitch[k]} * (out->height >> k));
-    }
+    FillGray(*out);
   } else if (HasWholePlanes(reference) && !IsTenBitFrame(out->format)) {
     (void)CopyImage(out, &reference);
   }
@@ -174,6 +187,7 @@ int32_t QEL_HDR_PreProcess(QEL_HDR_CONTEXT* handle, QEL_HDR_INPUTINFO* list, int
     return QHDR_ERR_INVALID_PARAM;
   }
   if (index == 0) {
+    QHDR_ResetEngine(handle->engine);  // an earlier capture may have been given up
     handle->inputList = list;
     handle->listSeen = true;
     handle->refIndex = refIndex;

@@ -1,10 +1,10 @@
-// What the engine accepts from outside. Each check returns 0 or the code that the
-// caller gets.
+// What the engine accepts from outside. Each check returns 0 or the code that the caller
+// gets, then with the refused value in the log.
 #pragma once
 
 #include <cstdint>
 
-#include "image/face_list.h"
+#include "face/face_list.h"
 #include "image/image.h"
 
 constexpr int kEngineParams = 7;  // only fields 1, 2 and 6 are in use
@@ -16,6 +16,8 @@ constexpr int kEngineParams = 7;  // only fields 1, 2 and 6 are in use
 // Faces must lie inside width x height. An empty list passes.
 [[nodiscard]] int CheckFaceInfo(const QHDR_FACE* faces, int maxCount, int width, int height);
 [[nodiscard]] int CheckInputMode(int mode, int frameCount);
+[[nodiscard]] int CheckISO(int32_t iso);
+[[nodiscard]] int CheckEV(float ev);
 [[nodiscard]] int CheckSceneType(int32_t type);
 [[nodiscard]] int CheckFrameIndex(int index, int count);
 [[nodiscard]] int CheckLowInfo(int64_t flag, float blueGain, float redGain);

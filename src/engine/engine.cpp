@@ -16,8 +16,10 @@ int ForgetOnFailure(Engine* engine, int code) {
 }
 
 int CheckFrame(const Capture& capture, const Image* image, int32_t ionFD, float ev) {
-  if (capture.inputCount >= kMaxHeldFrames) return QHDR_ERR_FRAME_OVERFLOW;
-  if (CheckFloatRange(ev, -5.01f, 3.01f)) return QHDR_ERR_EV;
+  if (capture.inputCount >= kMaxHeldFrames) {
+    return Refuse(QHDR_ERR_FRAME_OVERFLOW, "frame %d", capture.inputCount + 1);
+  }
+  QHDR_TRY(CheckEV(ev));
   QHDR_TRY(CheckIonFD(ionFD));
   return CheckInputImage(image);
 }
@@ -59,11 +61,7 @@ int QHDR_InputFrame(Engine* engine, Image* image, bool isReference, int32_t ionF
   return QHDR_OK;
 }
 
-int QHDR_SetISO(Engine* engine, int32_t iso) {
-  QHDR_TRY(ForgetOnFailure(engine, CheckIntRange(iso, 0, 50000) ? QHDR_ERR_ISO : QHDR_OK));
-  engine->capture.ISO = iso;
-  return QHDR_OK;
-}
+int QHDR_SetISO(Engine* engine, int32_t iso) { return ForgetOnFailure(engine, CheckISO(iso)); }
 
 int QHDR_SetFaceInfo(Engine* engine, const QHDR_FACE* faces) {
   // Without a frame nothing bounds the faces; the input mode is then refused.
@@ -87,10 +85,7 @@ int QHDR_SetSceneType(Engine* engine, int32_t type) {
 }
 
 int QHDR_SetFrameIndex(Engine* engine, int32_t index, int32_t count) {
-  QHDR_TRY(ForgetOnFailure(engine, CheckFrameIndex(index, count)));
-  engine->capture.frameIndex = index;
-  engine->capture.frameCount = count;
-  return QHDR_OK;
+  return ForgetOnFailure(engine, CheckFrameIndex(index, count));
 }
 
 int QHDR_SetLowInfo(Engine* engine, int64_t flag, float blueGain, float redGain) {

@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "engine/checks.h"
-#include "image/face_list.h"
+#include "face/face_list.h"
 #include "image/image.h"
 
 struct ModelRunner;
@@ -25,9 +25,6 @@ struct Capture {
 
   int32_t inputMode;
   int32_t sceneType;
-  int32_t ISO;
-  int32_t frameIndex;  // place of this capture in a series of frameCount
-  int32_t frameCount;
   int64_t lowFlag;  // when set, the gains tint the low exposure
   float blueGain;
   float redGain;
@@ -41,7 +38,7 @@ struct _tag_QHDR_HANDLE {
 };
 using Engine = _tag_QHDR_HANDLE;
 
-// Opens an engine. After a failure (4, 129 or a model's code) nothing is left and
+// Opens an engine. After a failure (4, 129 or 136) nothing is left and
 // *out is unchanged.
 [[nodiscard]] int QHDR_CreateEngine(Engine** out, uint32_t flag);
 int QHDR_DestroyEngine(Engine* engine);
@@ -53,7 +50,8 @@ void QHDR_ResetEngine(Engine* engine);
 [[nodiscard]] int QHDR_InputFrame(Engine* engine, Image* image, bool isReference, int32_t ionFD,
                                   float ev);
 
-// Each checks its values, stores them and returns 0, or the code of the check.
+// Each checks its values, stores those that a run uses, and returns 0 or the code of the
+// check.
 // The face list needs the frames first, the input mode all of them.
 [[nodiscard]] int QHDR_SetISO(Engine* engine, int32_t iso);
 [[nodiscard]] int QHDR_SetFaceInfo(Engine* engine, const QHDR_FACE* faces);

@@ -7,7 +7,7 @@
 #include <span>
 
 #include "engine/engine.h"
-#include "face/face_masks.h"
+#include "face/people_masks.h"
 #include "gpu/svm_image.h"
 #include "image/format.h"
 #include "image/image.h"

@@ -43,7 +43,7 @@ int CreateKernels(OCLHandle* handle) {
     char name[16];
     std::snprintf(name, sizeof name, "HDRFUNC_%d", n);
     if (const int code = zqvGetKernel(handle->program, name, &handle->kernels[n])) {
-      __android_log_print(kLogInfo, kTag, "%d zqvGetKernel %d\n", n, code);
+      __android_log_print(kLogError, kTag, "%d zqvGetKernel %d\n", n, code);
       return code;
     }
   }
@@ -54,7 +54,7 @@ int CreateBuffer(const OCLMgr* manager, size_t bytes, cl_mem* buffer) {
   cl_int code = CL_SUCCESS;
   *buffer = openCL.clCreateBuffer(manager->context, CL_MEM_READ_WRITE, bytes, nullptr, &code);
   if (!code && !*buffer) code = CL_INVALID_VALUE;
-  if (code) __android_log_print(kLogInfo, kTag, "clBuffer alloc failed! %d\n", code);
+  if (code) __android_log_print(kLogError, kTag, "clBuffer alloc failed! %d\n", code);
   return code;
 }
 
@@ -62,7 +62,7 @@ int SetUp(OCLHandle* handle) {
   handle->kernels =
       static_cast<cl_kernel*>(MMemAlloc(handle->mem, kHdrKernelCount * sizeof(cl_kernel)));
   if (!handle->kernels) {
-    __android_log_print(kLogInfo, kTag, "cl_kernel alloc failed!\n");
+    __android_log_print(kLogError, kTag, "cl_kernel alloc failed!\n");
     return QHDR_ERR_NO_MEMORY;
   }
   MMemSet(handle->kernels, 0, kHdrKernelCount * sizeof(cl_kernel));
@@ -71,7 +71,7 @@ int SetUp(OCLHandle* handle) {
   const uint8_t* program = kHdrKernelProgram;
   if (const int code =
           zqvGetProgram(handle->manager, &program, kHdrKernelProgramSize, &handle->program)) {
-    __android_log_print(kLogInfo, kTag, "zqvGetProgram failed! %d\n", code);
+    __android_log_print(kLogError, kTag, "zqvGetProgram failed! %d\n", code);
     return code;
   }
   QHDR_TRY(CreateKernels(handle));
@@ -88,7 +88,7 @@ OCLHandle* CreateHdrOcl(void* mem, uint32_t flag) {
   if (!manager) return nullptr;
   auto* handle = static_cast<OCLHandle*>(MMemAlloc(mem, sizeof(OCLHandle)));
   if (!handle) {
-    __android_log_print(kLogInfo, kTag, "OCLHandle alloc failed!\n");
+    __android_log_print(kLogError, kTag, "OCLHandle alloc failed!\n");
     ReleaseManager();
     return nullptr;
   }

@@ -20,7 +20,7 @@ bool FindVendorFunction(void* vendorLoader, const char* name, Function** out) {
 }
 
 void* OpenThroughVendorLoader(void* vendorLoader) {
-  __android_log_print(kLogError, kTag, "Info: dlopen libvndksupport.so successfully.\n");
+  __android_log_print(kLogInfo, kTag, "Info: dlopen libvndksupport.so successfully.\n");
   if (!FindVendorFunction(vendorLoader, "android_load_sphal_library",
                           &openCL.android_load_sphal_library) ||
       !FindVendorFunction(vendorLoader, "android_unload_sphal_library",
@@ -28,18 +28,18 @@ void* OpenThroughVendorLoader(void* vendorLoader) {
     return nullptr;
   }
   void* library = openCL.android_load_sphal_library("libOpenCL.so", kFlags);
-  __android_log_print(kLogError, kTag,
+  __android_log_print(library ? kLogInfo : kLogError, kTag,
                       library ? "Info: load libOpenCL.so via vndk successfully.\n"
                               : "Error: load libOpenCL.so via vndk failed.\n");
   return library;
 }
 
 void* OpenDirectly() {
-  __android_log_print(kLogError, kTag, "Info: dlopen libvndksupport.so failed.\n");
+  __android_log_print(kLogInfo, kTag, "Info: dlopen libvndksupport.so failed.\n");
   void* library = dlopen("libOpenCL.so", kFlags);
   // Linux distributions install the bare name for developers only.
   if (!library) library = dlopen("libOpenCL.so.1", kFlags);
-  __android_log_print(kLogError, kTag,
+  __android_log_print(library ? kLogInfo : kLogError, kTag,
                       library ? "Info: dlopen libOpenCL.so successfully.\n"
                               : "Error: dlopen libOpenCL.so failed.\n");
   return library;

@@ -16,11 +16,12 @@ constexpr char kTag[] = "CL_DEBUG_LOG";
 constexpr char kBuildOptions[] = "-cl-std=CL2.0";
 constexpr char kBuildLog[] = "BuildProgramError.txt";
 
-// Keeps the compiler's check of the arguments.
+// Keep the compiler's check of the arguments.
 #define Log(...) __android_log_print(kLogInfo, kTag, __VA_ARGS__)
+#define LogFailure(...) __android_log_print(kLogError, kTag, __VA_ARGS__)
 
 void LogFailedCall(const char* function, int code) {
-  Log("OpenCL Error: func %s failed! error code = %d.\n", function, code);
+  LogFailure("OpenCL Error: func %s failed! error code = %d.\n", function, code);
 }
 
 struct VendorName {
@@ -168,24 +169,24 @@ int CreateQueue(OCLMgr* manager) {
 // Logs the step that fails.
 bool SetUp(OCLMgr* manager) {
   if (const int code = LoadOpenCLLibrary(&manager->vendorLoader, &manager->library)) {
-    Log("Error: LoadOpenCLLibrary failed. %d\n", code);
+    LogFailure("Error: LoadOpenCLLibrary failed. %d\n", code);
     return false;
   }
   if (const int code = FindPlatform(manager)) {
-    Log("zqGetPlatform failed! %d\n", code);
+    LogFailure("zqGetPlatform failed! %d\n", code);
     return false;
   }
   if (const int code = FindDevice(manager)) {
-    Log("zqGetDevice failed! %d\n", code);
+    LogFailure("zqGetDevice failed! %d\n", code);
     return false;
   }
   ProbeDevice(manager);
   if (const int code = CreateContext(manager)) {
-    Log("zqGetContext failed! %d \n", code);
+    LogFailure("zqGetContext failed! %d \n", code);
     return false;
   }
   if (const int code = CreateQueue(manager)) {
-    Log("zqGetCommandQueue failed! %d\n", code);
+    LogFailure("zqGetCommandQueue failed! %d\n", code);
     return false;
   }
   return true;
@@ -221,7 +222,7 @@ void WriteBuildLog(const OCLMgr* manager, cl_program program) {
 OCLMgr* CreateOclManager(void* mem, uint32_t) {
   auto* manager = static_cast<OCLMgr*>(MMemAlloc(mem, sizeof(OCLMgr)));
   if (!manager) {
-    Log("pOCLMgr is NULL!\n");
+    LogFailure("pOCLMgr is NULL!\n");
     return nullptr;
   }
   *manager = {};

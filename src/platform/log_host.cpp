@@ -13,7 +13,7 @@ std::string* captured = nullptr;
 
 }  // namespace
 
-int __android_log_print(int, const char* tag, const char* format, ...) {
+int __android_log_print(int priority, const char* tag, const char* format, ...) {
   char text[1024];
   va_list arguments;
   va_start(arguments, format);
@@ -22,7 +22,7 @@ int __android_log_print(int, const char* tag, const char* format, ...) {
   std::lock_guard guard(lock);
   if (captured) {
     captured->append(tag).append(": ").append(text).append("\n");
-  } else {
+  } else if (priority >= kLogError) {
     std::fprintf(stderr, "%s: %s\n", tag, text);
   }
   return length;

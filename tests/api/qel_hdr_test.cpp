@@ -84,8 +84,10 @@ TEST(PreProcess, RefusesTheSixthFrameAndForgetsAll) {
   EXPECT_EQ(QEL_HDR_PreProcess(handle, &burst.list, 1, 0), QHDR_ERR_INVALID_PARAM);
   EXPECT_EQ(QEL_HDR_Process(handle, nullptr, burst.out.get(), 0, 7, 100, 0),
             QHDR_ERR_INVALID_PARAM);
-  for (int i = 0; i < 5; ++i) EXPECT_EQ(QEL_HDR_PreProcess(handle, &burst.list, 0, 0), QHDR_OK);
-  EXPECT_EQ(QEL_HDR_PreProcess(handle, &burst.list, 0, 0), QHDR_ERR_FRAME_OVERFLOW);
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_EQ(QEL_HDR_PreProcess(handle, &burst.list, std::min(i, 1), 0), QHDR_OK);
+  }
+  EXPECT_EQ(QEL_HDR_PreProcess(handle, &burst.list, 1, 0), QHDR_ERR_FRAME_OVERFLOW);
   EXPECT_EQ(QEL_HDR_PreProcess(handle, &burst.list, 0, 0), QHDR_OK);
   EXPECT_EQ(QEL_HDR_Uninit(&handle), QHDR_OK);
   EXPECT_EQ(handle, nullptr);
@@ -131,19 +133,39 @@ TEST(Process, ReturnsTheCodeOfARefusedSettingWithTheReferenceFrame) {
 }
 
 TEST(Process, FillsAnOutputOfAnotherSizeWithGray) {
-  Burst burst(kWidth, kHeight, QVL_PAF_NV12, {0, -2, -1});
-  TestImage out(800, 600, QVL_PAF_NV12, 0), gray(800, 600, QVL_PAF_NV12, 0);
-  gray.Fill([](int, int, int) { return 128; });
-  for (int i = 0; i < 3; ++i) QEL_HDR_PreProcess(SharedEngine(), &burst.list, i, 0);
-  const int twoFrames = 4;
-  EXPECT_EQ(QEL_HDR_Process(SharedEngine(), nullptr, out.get(), 0, twoFrames, 100, 0),
-            QHDR_ERR_INPUT_MODE);
-  EXPECT_TRUE(SameImages(gray, out));
-  // The frames are gone, and so is the list.
-  out.Fill([](int, int, int) { return 7; });
-  gray.Fill([](int, int, int) { return 7; });
-  EXPECT_EQ(QEL_HDR_Process(SharedEngine(), nullptr, out.get(), 0, 7, 100, 0), QHDR_ERR_INPUT_MODE);
-  EXPECT_TRUE(SameImages(gray, out));
+  const std::pair<uint32_t, int> formats[] = {
+      {QVL_PAF_NV12, 128}, {QVL_PAF_P010_LSB, 512}, {QVL_PAF_P010_MSB, 512 << 6}};
+  for (const auto& [format, neutral] : formats) {
+    Burst burst(kWidth, kHeight, format, {0, -2, -1});
+    TestImage out(800, 600, format), gray(800, 600, format);
+    gray.Fill([level = neutral](int, int, int) { return level; });
+    for (int i = 0; i < 3; ++i) QEL_HDR_PreProcess(SharedEngine(), &burst.list, i, 0);
+    const int twoFrames = 4;
+    EXPECT_EQ(QEL_HDR_Process(SharedEngine(), nullptr, out.get(), 0, twoFrames, 100, 0),
+              QHDR_ERR_INPUT_MODE);
+    EXPECT_TRUE(SameImages(gray, out)) << format;
+    // The frames are gone, and so is the list.
+    out.Fill([](int, int, int) { return 7; });
+    gray.Fill([](int, int, int) { return 7; });
+    EXPECT_EQ(QEL_HDR_Process(SharedEngine(), nullptr, out.get(), 0, 7, 100, 0),
+              QHDR_ERR_INPUT_MODE);
+    EXPECT_TRUE(SameImages(gray, out)) << format;
+  }
+}
+
+// The camera was flushed after a frame or two.
+TEST(Process, ForgetsACaptureThatWasGivenUp) {
+  for (const int handedOver : {1, 2}) {
+    {
+      Burst flushed(kWidth, kHeight, QVL_PAF_NV12, {0, -2, -1});
+      for (int i = 0; i < handedOver; ++i) {
+        EXPECT_EQ(QEL_HDR_PreProcess(SharedEngine(), &flushed.list, i, 0), QHDR_OK);
+      }
+    }
+    Burst burst(kWidth, kHeight, QVL_PAF_NV12, {0, -2, -1});
+    for (int i = 0; i < 3; ++i) burst.FillGray(i, 100 - i);
+    EXPECT_EQ(burst.Run(SharedEngine(), 7), QHDR_OK) << handedOver;
+  }
 }
 
 // One broken face drops the list without a word; an impossible place is refused.
