@@ -7,9 +7,9 @@
 #include <stdexcept>
 
 #include "nn/core/arena.h"
-#include "nn/core/capacity.h"
 #include "nn/core/driver.h"
 #include "nn/core/interfaces.h"
+#include "nn/cpu/capacity.h"
 #include "nn/cpu/environment.h"
 #include "nn/cpu/selector.h"
 

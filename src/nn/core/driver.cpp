@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "nn/core/arena.h"
-#include "nn/core/capacity.h"
+#include "nn/core/device.h"
 
 namespace {
 
@@ -38,14 +38,13 @@ uint32_t for_each_constant(kelp_net* net, Function&& visit) {
   });
 }
 
-// Releases constants up to `end`, not itself included; 0 for all.
-void release_constants(kelp_net* net, kelp_ref end) {
+// Releases constants up to `last`, itself included; 0 for all.
+void release_constants(kelp_net* net, kelp_ref last) {
   const auto release = net->backend->ops->const_release;
   if (!release) return;
   static_cast<void>(for_each_constant(net, [&](kelp_ref tensor) -> uint32_t {
-    if (tensor == end) return kelp_stopped;
     release(net->backend, net, tensor);
-    return kelp_ok;
+    return tensor == last ? kelp_stopped : kelp_ok;
   }));
 }
 
@@ -59,36 +58,37 @@ uint32_t bind_constants(kelp_net* net) {
   });
 }
 
-// Undoes the environment and the operators of all layers before `end`.
-void deinit_ops(kelp_net* net, kelp_ref end) {
+// Undoes the environment and the operators of all layers up to `last`; 0 for all.
+void deinit_ops(kelp_net* net, kelp_ref last) {
   if (!net->env) return;
   const auto* env = type_of<kelp_env_type>(net, net->env);
   for (uint32_t i = 0; i < net->tensors.count; ++i) {
-    env->unbind(net, net->env, element(net, net->tensors, i));
+    if (env->unbind) env->unbind(net, net->env, element(net, net->tensors, i));
   }
   static_cast<void>(for_each_layer(net, layer_lists(net), [&](kelp_ref layer) -> uint32_t {
-    if (layer == end) return kelp_stopped;
     const kelp_ref op = op_of(net, layer);
     const auto* type = type_of<kelp_op_type>(net, op);
     if (type->destroy) type->destroy(net, op, layer, net->env);
-    return kelp_ok;
+    return layer == last ? kelp_stopped : kelp_ok;
   }));
-  env->release(net, net->env);
+  if (env->release) env->release(net, net->env);
 }
 
 uint32_t init_ops(kelp_net* net) {
   if (!net->env) return kelp_ok;
   const auto* env = type_of<kelp_env_type>(net, net->env);
-  if (!env) return kelp_bad_argument;
-  if (const uint32_t status = env->init(net, net->env)) return status;
+  if (const uint32_t status = env->init ? env->init(net, net->env) : uint32_t{kelp_ok}) {
+    if (env->release) env->release(net, net->env);
+    return status;
+  }
   for (uint32_t i = 0; i < net->tensors.count; ++i) {
-    env->bind(net, net->env, element(net, net->tensors, i));
+    if (env->bind) env->bind(net, net->env, element(net, net->tensors, i));
   }
   return for_each_layer(net, layer_lists(net), [&](kelp_ref layer) {
     const kelp_ref op = op_of(net, layer);
-    const auto* type = op ? type_of<kelp_op_type>(net, op) : nullptr;
-    uint32_t status = type ? kelp_ok : kelp_bad_argument;
-    if (type && type->create) status = type->create(net, op, layer, net->env);
+    const auto* type = type_of<kelp_op_type>(net, op);
+    const uint32_t status =
+        type->create ? type->create(net, op, layer, net->env) : uint32_t{kelp_ok};
     if (status) deinit_ops(net, layer);
     return status;
   });
@@ -118,8 +118,8 @@ bool replace(void* field, const void* value) {
 }  // namespace
 
 uint32_t kelp_net_attach(kelp_net* net) {
-  const kelp_device_ops* ops = kelp_device_ops_for_key(net->device_key);
-  kelp_device* device = ops ? ops->instance() : nullptr;
+  const kelp_device_ops* ops = kelp_find_back_end(net->device_key)->device_ops;
+  kelp_device* device = ops->instance();
   if (!device) return kelp_no_memory;
   net->backend = device;
   uint32_t status = ops->runtime_init ? ops->runtime_init(device) : uint32_t{kelp_ok};
@@ -153,7 +153,7 @@ uint32_t kelp_net_own_workspace(kelp_net* net) {
   net->work_base = 0;
   net->flags &= ~kelp_own_workspace;
   if (net->work_size == 0) return kelp_ok;
-  void* workspace = std::aligned_alloc(16, (uint64_t{net->work_size} + 15) & ~uint64_t{15});
+  void* workspace = std::calloc(1, net->work_size);
   if (!workspace) return kelp_no_memory;
   net->work_base = reinterpret_cast<uint64_t>(workspace) - 8;
   net->flags |= kelp_own_workspace;
@@ -169,8 +169,8 @@ uint32_t kelp_run_shape_rules(kelp_net* net) {
 
 uint32_t kelp_net_infer_shapes(kelp_net* net) {
   if (const uint32_t status = kelp_run_shape_rules(net)) return status;
-  return net->device_key == kelp_device_cpu && net->env ? kelp_check_capacities(net)
-                                                        : uint32_t{kelp_ok};
+  const auto check = kelp_find_back_end(net->device_key)->check_shapes;
+  return check && net->env ? check(net) : uint32_t{kelp_ok};
 }
 
 uint32_t kelp_net_prepare(kelp_net* net) {

@@ -14,21 +14,21 @@ struct kelp_device {
   uint32_t key;
 };
 
-// What the driver needs of a back end. Null slots have nothing to do.
+// What the driver needs of a back end. Null slots have nothing to do. After a failure the
+// slot's counterpart is called too, for what was half made.
 struct kelp_device_ops {
   kelp_device* (*instance)();
   uint32_t (*runtime_init)(kelp_device* device);
   void (*runtime_deinit)(kelp_device* device);
+  // For each constant of each layer.
   uint32_t (*const_prepare)(kelp_device* device, kelp_net* net, kelp_ref tensor);
   void (*const_release)(kelp_device* device, kelp_net* net, kelp_ref tensor);
+  // For building a network: make the environment, and the operator that runs a layer.
   uint32_t (*create_env)(kelp_device* device, kelp_net* net, kelp_ref* env);
   uint32_t (*create_op)(kelp_device* device, kelp_net* net, kelp_ref layer);
   uint32_t (*context_setup)(kelp_device* device, kelp_net* net, uint64_t argument);
   uint32_t (*context_teardown)(kelp_device* device, kelp_net* net);
 };
-
-// The table for a device key, or null.
-const kelp_device_ops* kelp_device_ops_for_key(uint32_t key);
 
 // Attaches the network's device, binds constants and tensors and creates the
 // operators. After a failure everything done so far is undone.
@@ -41,9 +41,9 @@ void kelp_net_detach(kelp_net* net);
 [[nodiscard]] uint32_t kelp_net_own_workspace(kelp_net* net);
 void kelp_net_free_workspace(kelp_net* net);
 
-// Infers every tensor's shape, and refuses shapes that outgrow their buffers.
+// Infers every tensor's shape, and refuses shapes that outgrow their memory.
 [[nodiscard]] uint32_t kelp_net_infer_shapes(kelp_net* net);
-// The same without looking at buffers.
+// The same without looking at memory.
 [[nodiscard]] uint32_t kelp_run_shape_rules(kelp_net* net);
 
 // Brings shapes and operators in line with what the caller changed since the last

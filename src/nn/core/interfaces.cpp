@@ -2,11 +2,9 @@
 
 #include <cstring>
 
-#include "nn/core/driver.h"
+#include "nn/core/device.h"
 #include "nn/core/options.h"
 #include "nn/core/subgraph.h"
-#include "nn/core/tensor.h"
-#include "nn/cpu/environment.h"
 
 const uint32_t kelp_version[4] = {1, 2, 0, 596};
 
@@ -21,13 +19,9 @@ enum query_key : uint32_t {
 };
 
 template <const kelp_net_ops* ops>
-uint32_t create(kelp_net** handle, kelp_net* net, uint32_t, const void*, uint32_t, void* workspace,
+uint32_t create(kelp_net**, kelp_net* net, uint32_t, const void*, uint32_t, void* workspace,
                 uint32_t work_size, const kelp_options* options) {
-  net->flags &= ~kelp_own_workspace;
-  if (!workspace && work_size != 0) {
-    *handle = nullptr;
-    return kelp_bad_argument;
-  }
+  if (!workspace && work_size != 0) return kelp_bad_argument;
   net->ops = ops;
   if (ops == &QelN_GPU) {
     if (net->flags & kelp_accepts_options) {
@@ -61,7 +55,7 @@ uint32_t gpu_forward(kelp_net* net, const kelp_options* options) {
 
 uint32_t release(kelp_net* net) {
   kelp_net_detach(net);
-  net->flags |= kelp_must_prepare;
+  kelp_free_image(*kelp_find_back_end(net->device_key), net);
   return kelp_ok;
 }
 
@@ -189,36 +183,7 @@ constexpr kelp_net_ops gpu_ops() {
   return ops;
 }
 
-struct device_row {
-  uint32_t key;
-  const kelp_net_ops* net_ops;
-  const kelp_device_ops* device_ops;
-};
-
-constexpr device_row devices[] = {
-    {kelp_device_cpu, &QelN_CPU, &kelp_cpu_device_ops},
-    {kelp_device_opencl, &QelN_GPU, nullptr},
-    {kelp_device_vulkan, &QelN_GPU, nullptr},
-};
-
-const device_row* find_device(uint32_t key) {
-  for (const device_row& row : devices) {
-    if (row.key == key) return &row;
-  }
-  return nullptr;
-}
-
 }  // namespace
 
 constexpr kelp_net_ops QelN_CPU = cpu_ops();
 constexpr kelp_net_ops QelN_GPU = gpu_ops();
-
-const kelp_net_ops* kelp_net_ops_for_key(uint32_t key) {
-  const device_row* row = find_device(key);
-  return row ? row->net_ops : nullptr;
-}
-
-const kelp_device_ops* kelp_device_ops_for_key(uint32_t key) {
-  const device_row* row = find_device(key);
-  return row ? row->device_ops : nullptr;
-}

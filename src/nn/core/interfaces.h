@@ -7,6 +7,8 @@ struct kelp_options;
 
 // Null slots answer 101, or do nothing where there is no result.
 struct kelp_net_ops {
+  // Both get a copy of the stored image. A handle that they set belongs to the caller, after
+  // a failure too; `release` frees it with everything that it holds.
   uint32_t (*create)(kelp_net** handle, kelp_net* net, uint32_t graph_bytes, const void* weights,
                      uint32_t weights_bytes, void* workspace, uint32_t work_size,
                      const kelp_options* options);
@@ -54,11 +56,9 @@ struct kelp_net_ops {
                               const uint32_t* outputs, uint32_t output_count);
 };
 
+// For networks that the graph driver runs.
 extern const kelp_net_ops QelN_CPU;
 extern const kelp_net_ops QelN_GPU;
-
-// The interface for a device key, or null.
-const kelp_net_ops* kelp_net_ops_for_key(uint32_t key);
 
 // Version of the runtime; its first two words are the model format's.
 extern const uint32_t kelp_version[4];

@@ -1,9 +1,8 @@
 #include "nn/core/qeln.h"
 
-#include <cstdlib>
 #include <cstring>
 
-#include "nn/core/interfaces.h"
+#include "nn/core/device.h"
 
 namespace {
 
@@ -54,8 +53,8 @@ uint32_t QelN_query_model(const void* graph, uint32_t key) {
     case kelp_query_device_key:
       return header.device_key;
     default:
-      const kelp_net_ops* ops = kelp_net_ops_for_key(header.device_key);
-      return ops && ops->query ? ops->query(&header, key) : 0;
+      const kelp_back_end* device = kelp_find_back_end(header.device_key);
+      return device && device->net_ops->query ? device->net_ops->query(&header, key) : 0;
   }
 }
 
@@ -64,9 +63,10 @@ void QelN_get_version(uint32_t version[4]) {
 }
 
 uint32_t QelN_device_version(uint32_t device_key, uint32_t version[4]) {
-  const kelp_net_ops* ops = kelp_net_ops_for_key(device_key);
-  if (!ops) return kelp_no_interface;
-  return ops->get_version ? ops->get_version(version) : uint32_t{kelp_unsupported};
+  const kelp_back_end* device = kelp_find_back_end(device_key);
+  if (!device) return kelp_no_interface;
+  const auto get_version = device->net_ops->get_version;
+  return get_version ? get_version(version) : uint32_t{kelp_unsupported};
 }
 
 uint32_t QelN_check_model(const void* graph, const void* weights, uint32_t version[4]) {
@@ -92,15 +92,7 @@ uint32_t QelN_forward(kelp_net* net, const kelp_options* options) {
   return call_for_status(net, &kelp_net_ops::forward, options);
 }
 
-uint32_t QelN_release(kelp_net* net) {
-  if (!net) return kelp_null_network;
-  // Decided first: the networks of co-processors are gone after the call.
-  const bool is_copy =
-      net->ops == &QelN_CPU || (net->ops == &QelN_GPU && net->device_key == kelp_device_opencl);
-  const uint32_t status = call_for_status(net, &kelp_net_ops::release);
-  if (is_copy) std::free(net);
-  return status;
-}
+uint32_t QelN_release(kelp_net* net) { return call_for_status(net, &kelp_net_ops::release); }
 
 void QelN_set_input_data(kelp_net* net, uint32_t index, const void* data) {
   call(net, &kelp_net_ops::set_input_data, index, address(data));

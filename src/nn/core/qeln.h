@@ -27,9 +27,10 @@ uint32_t QelN_device_version(uint32_t device_key, uint32_t version[4]);
 // 0 when graph and weights belong together; fills in the model's version.
 uint32_t QelN_check_model(const void* graph, const void* weights, uint32_t version[4]);
 
-// Loads a model. Processor and OpenCL networks are copied, so their graph may be
-// constant; it must hold graph_bytes bytes, at least the model's arena size.
-// After a failure *handle is null.
+// Loads a model. The network lives in a copy of the graph, which must hold graph_bytes
+// bytes, at least the model's arena size. A processor's workspace begins on a 16-byte
+// boundary, or is 15 bytes larger than the model's. After a failure *handle is null, unless
+// the device keeps a network that it couldn't start: release that one.
 [[nodiscard]] uint32_t QelN_load_model(kelp_net** handle, const void* graph, uint32_t graph_bytes,
                                        const void* weights, uint32_t weights_bytes, void* workspace,
                                        uint32_t workspace_bytes, const kelp_options* options);

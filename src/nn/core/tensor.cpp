@@ -166,12 +166,3 @@ uint32_t kelp_net_clear_io_data(kelp_net* net) {
   }
   return kelp_ok;
 }
-
-const void* kelp_net_weights_ptr(const kelp_net* net) {
-  return reinterpret_cast<const void*>(net->const_base + 8);
-}
-
-void* kelp_net_workspace_ptr(const kelp_net* net) {
-  if (net->device_key == kelp_device_cpu) return nullptr;
-  return reinterpret_cast<void*>(net->work_base + 8);
-}

@@ -48,7 +48,10 @@ struct kelp_tensor {
   uint64_t reserved1;
   uint64_t ptr;  // set while the network is loaded
   kelp_ref producer;
-  uint32_t capacity;  // CPU: bytes planned for the tensor's buffer, found at load
+  union {
+    uint32_t capacity;      // CPU: bytes planned for the tensor's buffer, found at load
+    uint32_t shared_place;  // OpenCL: a constant's offset in the shared buffer
+  };
   uint32_t reserved2[4];
 };
 static_assert(offsetof(kelp_tensor, ptr) == 80 && sizeof(kelp_tensor) == 112);
@@ -128,5 +131,12 @@ void kelp_set_layout(kelp_net* net, kelp_side side, uint32_t index, uint32_t lay
 uint32_t kelp_get_dims(const kelp_binding& user, int32_t* out, uint32_t capacity);
 
 uint32_t kelp_net_clear_io_data(kelp_net* net);
-const void* kelp_net_weights_ptr(const kelp_net* net);
-void* kelp_net_workspace_ptr(const kelp_net* net);  // null for CPU networks
+
+// A constant's data when that many bytes from its start on lie inside the weights, else
+// null.
+inline const void* kelp_constant_data(const kelp_net* net, const kelp_tensor& tensor,
+                                      uint64_t bytes) {
+  const uint64_t end = uint64_t{net->const_size} + 8;
+  const bool inside = tensor.data >= 8 && bytes <= end && tensor.data <= end - bytes;
+  return inside ? reinterpret_cast<const void*>(net->const_base + tensor.data) : nullptr;
+}

@@ -58,9 +58,9 @@ inline const kelp_tensor* bound_output(kelp_net* net, const kelp_layer& layer, u
 // look at the element type.
 template <typename Element>
 const Element* packed_values(const kelp_net* net, const kelp_tensor& tensor, int64_t count) {
-  const uint64_t end = uint64_t{tensor.data} + static_cast<uint64_t>(count) * sizeof(Element);
-  if (count < 0 || tensor.data < 8 || end > uint64_t{net->const_size} + 8) return nullptr;
-  return static_cast<const Element*>(const_data(net, tensor));
+  if (count < 0) return nullptr;
+  const uint64_t bytes = static_cast<uint64_t>(count) * sizeof(Element);
+  return static_cast<const Element*>(kelp_constant_data(net, tensor, bytes));
 }
 // The same, and null when its elements have another size.
 template <typename Element>

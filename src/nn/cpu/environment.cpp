@@ -73,10 +73,13 @@ void finalize(kelp_net* net, kelp_ref ref) {
 
 uint32_t init(kelp_net* net, kelp_ref ref) {
   kelp_cpu_env* env = env_at(net, ref);
-  if (env->work_bytes > net->work_size) return kelp_mismatch;
-  const uint32_t reserved = kelp_pool_alloc(net, work_pool, env->work_bytes);
+  const uint32_t reserved =
+      env->work_bytes <= net->work_size ? kelp_pool_alloc(net, work_pool, env->work_bytes) : 0;
   // The planned places are known to fit when the span starts with the workspace.
-  if (env->work_bytes && reserved != 8) return kelp_mismatch;
+  if (env->work_bytes && reserved != 8) {
+    env->work_bytes = 0;  // there is nothing to give back
+    return kelp_mismatch;
+  }
   env->work_offset = reserved ? reserved - offset_bias(net) : 0;
   return kelp_ok;
 }

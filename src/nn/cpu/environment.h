@@ -4,6 +4,8 @@
 
 #include "nn/core/driver.h"
 
+struct kelp_back_end;
+extern const kelp_back_end kelp_cpu_back_end;
 extern const kelp_device_ops kelp_cpu_device_ops;
 
 struct kelp_cpu_env {

@@ -8,6 +8,3 @@
 // CPU operators expect. Returns 0, 1 when no operator was made, or 2 when the
 // layer is missing or has one.
 uint32_t kelp_cpu_create_op(kelp_device* device, kelp_net* net, kelp_ref layer);
-
-// Whether an operator type can run layers of a kind, by their codes.
-bool kelp_cpu_op_serves(uint32_t op_code, uint32_t kind);

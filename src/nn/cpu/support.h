@@ -34,8 +34,3 @@ kelp_strides tensor_strides(const kelp_tensor& tensor);
 kelp_strides user_strides(const kelp_binding& user);
 
 inline int64_t round_up(int64_t value, int64_t unit) { return (value + unit - 1) & -unit; }
-
-// Address of a constant's first datum.
-inline const void* const_data(const kelp_net* net, const kelp_tensor& tensor) {
-  return reinterpret_cast<const void*>(net->const_base + tensor.data);
-}

@@ -1,8 +1,8 @@
 // The output operator: brings the result tensor into the caller's buffer.
 #include <cstring>
 
-#include "nn/core/capacity.h"
 #include "nn/core/catalogue.h"
+#include "nn/cpu/capacity.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/io.h"
 

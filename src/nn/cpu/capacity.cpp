@@ -1,4 +1,4 @@
-#include "nn/core/capacity.h"
+#include "nn/cpu/capacity.h"
 
 #include <algorithm>
 
