@@ -5,11 +5,15 @@
 #include "nn/core/device_testing.h"
 
 extern const kelp_back_end kelp_cpu_back_end;
+extern const kelp_back_end kelp_dsp_back_end;
+extern const kelp_back_end kelp_vpu_back_end;
 
 namespace {
 
 const kelp_back_end* table[] = {
     &kelp_cpu_back_end,
+    &kelp_dsp_back_end,
+    &kelp_vpu_back_end,
     nullptr,  // a test's
 };
 

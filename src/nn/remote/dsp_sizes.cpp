@@ -1,0 +1,61 @@
+// How many elements the DSP's buffers hold.
+#include "nn/remote/dsp_net.h"
+
+namespace {
+
+// The DSP counts with 32 bits and lets them overflow. Sums come in with more.
+int32_t times(int64_t a, int64_t b) {
+  return static_cast<int32_t>(int64_t{static_cast<int32_t>(a)} * static_cast<int32_t>(b));
+}
+
+// x as whole groups of `alignment`; without alignment nothing.
+int32_t round_up(int64_t x, uint32_t alignment) {
+  const auto group = static_cast<int32_t>(alignment);
+  if (group == 0) return 0;
+  return static_cast<int32_t>(((int64_t{static_cast<int32_t>(x)} - 1) / group + 1) * group);
+}
+
+}  // namespace
+
+int32_t kelp_rpc_item_elems(const kelp_rpc_tensor_desc& desc) {
+  const auto [n, c, h, w, d] = desc.dims;
+  const uint32_t* a = desc.align;
+  const int32_t row = round_up(w, a[0]);
+  switch (desc.layout) {
+    case 0:
+    case 26:
+    case 39:
+    case 40:
+    case 41:
+    case 42:
+    case 43:
+    case 46:
+      return round_up(times(c, round_up(times(h, row), a[1])), a[2]);
+    case 4:
+    case 19: {
+      const int32_t pixels = round_up(times(w, round_up(c, a[0])), a[1]);
+      const int32_t slice = round_up(times(h, pixels), a[2]);
+      return desc.layout == 4 ? slice : round_up(times(d, slice), a[3]);
+    }
+    case 18:
+      return round_up(times(c, round_up(times(d, round_up(times(h, row), a[1])), a[2])), a[3]);
+    case 16:  // two planes of 4:2:0
+    case 17:
+      return round_up(times(round_up(times(h, row), a[1]), 3) / 2, a[2]);
+    case 23:  // three planes of 4:2:0
+    case 24:
+      return round_up(int64_t{times(h, row)} + times(times(2, h / 2), round_up(w / 2, a[0])), a[2]);
+    case 25:
+      return round_up(times(h, int64_t{row} + times(2, round_up(w / 2, a[0]))), a[2]);
+    case 22:  // the DSP's vectors, of 128 batch items
+      return times(times(c, h), w);
+    default:
+      return 0;
+  }
+}
+
+uint32_t kelp_rpc_tensor_bytes(const kelp_rpc_tensor_desc& desc) {
+  const int64_t n = desc.layout == 22 ? (int64_t{desc.dims[0]} + 127) & ~127 : desc.dims[0];
+  return static_cast<uint32_t>(
+      times(times(n, kelp_rpc_item_elems(desc)), static_cast<int32_t>(element_bytes(desc.dtype))));
+}
