@@ -42,12 +42,15 @@ inline bool accepts_planes(const shape_rule_context& s, plane_set planes) {
   return false;
 }
 
-// Rule of an image-format kind: what it takes, its output's channels (0: the
-// input's), and the words that hold the output's height and width (0: the input's).
-template <plane_set planes, int channels, int height_word = 0, int width_word = 0>
+// Rule of an image-format kind: the planes it takes, and its output's channels (0: the
+// input's). The output's extents are the input's where the parameters don't name them.
+template <plane_set planes, int channels, typename Params = kelp_picture_params>
 uint32_t infer_picture(shape_rule_context& s) {
   if (!accepts_planes(s, planes)) return kelp_bad_argument;
-  const shape in = s.in();
-  return s.set4(in.n, channels ? i32(channels) : in.c, height_word ? s.w(height_word) : in.h,
-                width_word ? s.w(width_word) : in.w);
+  shape out = s.in();
+  const auto& p = s.params<Params>();
+  if constexpr (channels != 0) out.c = channels;
+  if constexpr (requires { p.out_h; }) out.h = p.out_h;
+  if constexpr (requires { p.out_w; }) out.w = p.out_w;
+  return s.set4(out);
 }

@@ -7,7 +7,7 @@
 #include <compare>
 #include <cstring>
 
-#include "nn/core/tensor.h"
+#include "nn/core/layers.h"
 
 // A 32-bit integer whose arithmetic is defined for all values, the same on every
 // processor: sums and products wrap, x / 0 is 0 and x % 0 is x.
@@ -63,7 +63,7 @@ inline bool is_axis(i32 axis, int count) { return axis >= 0 && axis < count; }
 class shape_rule_context {
  public:
   shape_rule_context(kelp_net* net, kelp_ref ref)
-      : net_(net), layer_(object_at<kelp_layer>(net, ref)) {}
+      : net_(net), ref_(ref), layer_(object_at<kelp_layer>(net, ref)) {}
 
   uint32_t input_count() const { return layer_->inputs.count; }
   uint32_t output_count() const { return layer_->outputs.count; }
@@ -85,6 +85,15 @@ class shape_rule_context {
     return set({n, c, h, w, out(i).d}, i);
   }
   uint32_t set4(const shape& s, uint32_t i = 0) { return set4(s.n, s.c, s.h, s.w, i); }
+
+  template <typename Params>
+  Params& params() {
+    return layer_params<Params>(net_, ref_);
+  }
+  template <typename Params>
+  const Params& params() const {
+    return layer_params<Params>(net_, ref_);
+  }
 
   // Word n of the layer object; parameters begin at word 8.
   i32 w(int n) const { return load<int32_t>(4 * n); }
@@ -112,6 +121,7 @@ class shape_rule_context {
   }
 
   kelp_net* net_;
+  kelp_ref ref_;
   kelp_layer* layer_;
 };
 

@@ -9,68 +9,78 @@ namespace {
 // Truncated quotient of an extent and a stored ratio.
 i32 scaled(i32 extent, float ratio) { return i32::from(extent.to_float() / ratio); }
 
+i32 cropped_height(const shape_rule_context& s) {
+  return std::min(i32(s.params<kelp_crop_params>().crop_h), s.in().h);
+}
+i32 cropped_width(const shape_rule_context& s) {
+  return std::min(i32(s.params<kelp_crop_params>().crop_w), s.in().w);
+}
+
 }  // namespace
 
 uint32_t infer_upsample(shape_rule_context& s) {
   const shape in = s.in();
-  return s.set4(in.n, in.c, in.h * s.w(9), in.w * s.w(9));
+  const i32 factor = s.params<kelp_upsample_params>().factor;
+  return s.set4(in.n, in.c, in.h * factor, in.w * factor);
 }
 
 uint32_t infer_kind56(shape_rule_context& s) {
   const shape in = s.in();
-  return s.set({in.n, in.c, in.h * s.w(10), in.w * s.w(9), in.d * s.w(8)});
+  const auto& p = s.params<kelp_kind56_params>();
+  return s.set({in.n, in.c, in.h * p.factor_h, in.w * p.factor_w, in.d * p.factor_d});
 }
 
 uint32_t infer_resize_bilinear(shape_rule_context& s) {
-  // The parameters are packed to single bytes.
-  const i32 height = s.load<int32_t>(40), width = s.load<int32_t>(44);
-  const i32 depth = s.load<int32_t>(61);
+  const auto& p = s.params<kelp_resize_bilinear_params>();
+  const i32 depth = int32_t{p.out_d};
   const shape in = s.in();
   if (s.input_count() == 2) {
     const shape like = s.in(1);
     return s.set({like.n, like.c, like.h, like.w, depth});
   }
-  if (height != 0 || width != 0) {
-    return s.set({in.n, in.c, height, width, depth == 0 ? i32(1) : depth});
+  if (p.out_h != 0 || p.out_w != 0) {
+    return s.set({in.n, in.c, p.out_h, p.out_w, depth == 0 ? i32(1) : depth});
   }
   const auto by_ratio = [](i32 extent, float ratio, i32 otherwise) {
     return ratio == 0 ? otherwise : scaled(extent, ratio);
   };
-  return s.set({in.n, in.c, by_ratio(in.h, s.load<float>(49), 0),
-                by_ratio(in.w, s.load<float>(53), 0), by_ratio(in.d, s.load<float>(57), 1)});
+  return s.set({in.n, in.c, by_ratio(in.h, p.ratio_h, 0), by_ratio(in.w, p.ratio_w, 0),
+                by_ratio(in.d, p.ratio_d, 1)});
 }
 
 uint32_t infer_resize_nearest(shape_rule_context& s) {
   const shape in = s.in();
-  i32 height = s.w(10), width = s.w(11);
+  auto& p = s.params<kelp_resize_nearest_params>();
+  i32 height = p.out_h, width = p.out_w;
   if (height == 0 && width == 0) {
     // The ratios are overwritten below. What they were as stored moves to the
-    // scales, where the next inference finds it.
-    if (s.f(14) == 0 && s.f(15) == 0) {
-      s.set_f(14, s.f(12));
-      s.set_f(15, s.f(13));
+    // divisors, where the next inference finds it.
+    if (p.divisor_h == 0 && p.divisor_w == 0) {
+      p.divisor_h = p.ratio_h;
+      p.divisor_w = p.ratio_w;
     }
-    if (s.f(14) == 0 || s.f(15) == 0) return kelp_bad_argument;
-    height = scaled(in.h, s.f(14));
-    width = scaled(in.w, s.f(15));
+    if (p.divisor_h == 0 || p.divisor_w == 0) return kelp_bad_argument;
+    height = scaled(in.h, p.divisor_h);
+    width = scaled(in.w, p.divisor_w);
   }
   s.set4(in.n, in.c, height, width);
-  const i32 ends = s.w(8) == 1 ? 1 : 0;  // mode 1 aligns the corners
-  if (s.w(8) == 0 || s.w(8) == 1) {
-    s.set_f(12, (in.h - ends).to_float() / (height - ends).to_float());
-    s.set_f(13, (in.w - ends).to_float() / (width - ends).to_float());
+  const i32 ends = p.mode == 1 ? 1 : 0;  // mode 1 aligns the corners
+  if (p.mode == 0 || p.mode == 1) {
+    p.ratio_h = (in.h - ends).to_float() / (height - ends).to_float();
+    p.ratio_w = (in.w - ends).to_float() / (width - ends).to_float();
   }
   return kelp_ok;
 }
 
 uint32_t infer_kind45(shape_rule_context& s) {
   const shape in = s.in();
+  auto& p = s.params<kelp_kind45_params>();
   // The first computed size stays.
-  if (s.w(12) < 1 || s.w(13) <= 0) {
-    s.set_w(12, s.w(8) * in.h - s.w(10));
-    s.set_w(13, s.w(9) * in.w - s.w(11));
+  if (p.out_h < 1 || p.out_w < 1) {
+    p.out_h = (in.h * p.factor_h - p.trim_h).v;
+    p.out_w = (in.w * p.factor_w - p.trim_w).v;
   }
-  return s.set4(in.n, in.c, s.w(12), s.w(13));
+  return s.set4(in.n, in.c, p.out_h, p.out_w);
 }
 
 uint32_t infer_gridsample(shape_rule_context& s) {
@@ -92,7 +102,7 @@ uint32_t infer_crop(shape_rule_context& s) {
     if (!planes) return kelp_bad_argument;
     for (uint32_t i = 1; i < s.input_count(); ++i) channels += s.in(i).c;
   }
-  return s.set4(in.n, channels, std::min(s.w(10), in.h), std::min(s.w(11), in.w));
+  return s.set4(in.n, channels, cropped_height(s), cropped_width(s));
 }
 
 uint32_t infer_nv21_to_rgb(shape_rule_context& s) {
@@ -105,8 +115,7 @@ uint32_t infer_nv21_to_rgb(shape_rule_context& s) {
 
 uint32_t infer_limited_rgb(shape_rule_context& s) {
   if (!accepts_planes(s, plane_set::y_uv)) return kelp_bad_argument;
-  const shape in = s.in();
-  return s.set4(in.n, 3, std::min(s.w(10), in.h), std::min(s.w(11), in.w));
+  return s.set4(s.in().n, 3, cropped_height(s), cropped_width(s));
 }
 
 uint32_t infer_half_width_rgb(shape_rule_context& s) {

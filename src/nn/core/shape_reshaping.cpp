@@ -1,22 +1,18 @@
 // Shape rules of the kinds that rearrange, join, split or pad tensors.
 #include <algorithm>
+#include <array>
 
 #include "nn/core/shape_rules.h"
 
 namespace {
-
-constexpr int max_pieces = 10;
 
 shape logical(const shape& s) { return {s.n, s.c, s.d, s.h, s.w}; }
 
 // From the logical order N, C, D, H, W, kept in the slots 0 to 4, back to names.
 shape from_logical(const shape& s) { return {s.n, s.c, s.w, s.d, s.h}; }
 
-bool words_are(const shape_rule_context& s, int first, std::initializer_list<int32_t> values) {
-  for (const int32_t value : values) {
-    if (s.w(first++) != value) return false;
-  }
-  return true;
+bool are(const int32_t (&values)[4], std::array<int32_t, 4> expected) {
+  return std::equal(expected.begin(), expected.end(), values);
 }
 
 uint32_t unsqueeze(shape_rule_context& s, i32 axis) {
@@ -53,12 +49,13 @@ uint32_t squeeze(shape_rule_context& s, i32 axis) {
   return s.set(out);
 }
 
-// Copies the input and changes the plane's extents by the amounts in word 10.
+// Copies the input and adds the border to the plane's extents, or takes it away.
 uint32_t change_plane(shape_rule_context& s, i32 sign) {
   shape out = s.in();
-  if (s.w(9) == 4) {
-    out.h += sign * (s.byte(40) + s.byte(41));
-    out.w += sign * (s.byte(42) + s.byte(43));
+  const auto& p = s.params<kelp_packing_params>();
+  if (p.mode == 4) {
+    out.h += sign * (p.top + p.bottom);
+    out.w += sign * (p.left + p.right);
   }
   return s.set(out);
 }
@@ -68,10 +65,11 @@ bool divides(i32 divisor, i32 value) { return value % divisor == 0; }
 }  // namespace
 
 uint32_t infer_reshape(shape_rule_context& s) {
-  if (words_are(s, 8, {-4, -3, -2, -1})) return unsqueeze(s, s.w(13));
-  if (words_are(s, 8, {-1, -2, -3, -4})) return squeeze(s, s.w(13));
+  const auto& p = s.params<kelp_reshape_params>();
+  if (are(p.target, {-4, -3, -2, -1})) return unsqueeze(s, p.target_d);
+  if (are(p.target, {-1, -2, -3, -4})) return squeeze(s, p.target_d);
   const shape in = s.in();
-  shape target = {s.w(8), s.w(9), s.w(10), s.w(11), s.w(13)};
+  shape target = {p.target[0], p.target[1], p.target[2], p.target[3], p.target_d};
   i32 divisor = 1;
   for (int i = 0; i < 5; ++i) {
     if (target[i] == 0) target[i] = in[i];
@@ -81,14 +79,14 @@ uint32_t infer_reshape(shape_rule_context& s) {
   for (int i = 0; i < 5; ++i) {
     if (target[i] == -1) target[i] = total / divisor;
   }
-  const bool keeps_depth = s.w(13) == 0;
+  const bool keeps_depth = p.target_d == 0, five = (p.layout & ~1) == kelp_planar5;
   if (keeps_depth) {
     target.d = s.out().d;
-  } else if (s.w(12) != 18 && s.w(12) != 19) {
+  } else if (!five) {
     target.c *= target.d;
     target.d = s.out().d;
   }
-  const i32 depth = keeps_depth ? in.d : s.w(12) == 18 || s.w(12) == 19 ? target.d : i32(1);
+  const i32 depth = keeps_depth ? in.d : five ? target.d : i32(1);
   if (target.n * target.c * target.h * target.w * depth != total) return kelp_bad_argument;
   return s.set(target);
 }
@@ -99,42 +97,46 @@ uint32_t infer_flatten(shape_rule_context& s) {
 }
 
 uint32_t infer_permute(shape_rule_context& s) {
+  auto& p = s.params<kelp_permute_params>();
   const shape in = s.in();
   shape out = s.out();
   for (int i = 0; i < 4; ++i) {
-    if (!is_axis(s.w(8 + i), 5)) return kelp_bad_argument;
-    out[i] = in[s.w(8 + i).v];
+    if (!is_axis(p.order[i], 5)) return kelp_bad_argument;
+    out[i] = in[p.order[i]];
   }
   s.set(out);
-  const auto store_strides = [&](int word, const shape& of) {
-    s.set_w(word, of.c * of.h * of.w);
-    s.set_w(word + 1, of.h * of.w);
-    s.set_w(word + 2, of.w);
-    s.set_w(word + 3, 1);
+  const auto store_strides = [](int32_t* strides, const shape& of) {
+    strides[0] = (of.c * of.h * of.w).v;
+    strides[1] = (of.h * of.w).v;
+    strides[2] = of.w.v;
+    strides[3] = 1;
   };
-  store_strides(12, in);
-  store_strides(16, out);
-  s.set_w(20, out.n * out.c * out.h * out.w);
+  store_strides(p.input_strides, in);
+  store_strides(p.output_strides, out);
+  p.output_count = (out.n * out.c * out.h * out.w).v;
   return kelp_ok;
 }
 
 uint32_t infer_transpose(shape_rule_context& s) {
-  int zeros = 0;
-  for (int i = 10; i <= 14; ++i) zeros += s.w(i) == 0;
+  const auto& order = s.params<kelp_transpose_params>().order;
+  const auto zeros = std::count(std::begin(order), std::end(order), 0);
   if (zeros != 1 && zeros != 2) return kelp_bad_argument;
   const int axes = zeros == 2 ? 4 : 5;
   const shape in = s.in();
   shape out = axes == 4 ? s.out() : in;
+  unsigned named = 0;
   for (int i = 0; i < axes; ++i) {
-    if (!is_axis(s.w(10 + i), axes)) return kelp_bad_argument;
-    out[axis_slot(i, axes == 5)] = in[axis_slot(s.w(10 + i).v, axes == 5)];
+    if (!is_axis(order[i], axes) || (named & 1u << order[i])) return kelp_bad_argument;
+    named |= 1u << order[i];
+    out[axis_slot(i, axes == 5)] = in[axis_slot(order[i], axes == 5)];
   }
   return s.set(out);
 }
 
 uint32_t infer_concat(shape_rule_context& s) {
-  if (!is_axis(s.w(8), 5)) return kelp_bad_argument;
-  const int axis = s.w(8).v;
+  const auto& p = s.params<kelp_concat_params>();
+  const int axis = p.axis;
+  if (!is_axis(axis, 5)) return kelp_bad_argument;
   const uint32_t inputs = s.input_count();
   const shape first = s.in();
   const int slot = axis_slot(axis, inputs != 1 && first.d != 1);
@@ -146,7 +148,7 @@ uint32_t infer_concat(shape_rule_context& s) {
     }
     out[slot] += in[slot];
   }
-  if (inputs == 1 || s.w(21) == 1) {
+  if (inputs == 1 || p.const_operand == 1) {
     if (s.const_count() == 0) return kelp_bad_argument;
     const int constant_slot = axis_slot(axis, inputs != 1 && out.d != 1);
     out[constant_slot] += s.constant()[constant_slot];
@@ -155,9 +157,10 @@ uint32_t infer_concat(shape_rule_context& s) {
 }
 
 uint32_t infer_kind40(shape_rule_context& s) {
-  if (!is_axis(s.w(8), 4)) return kelp_bad_argument;
+  const int axis = s.params<kelp_kind40_params>().axis;
+  if (!is_axis(axis, 4)) return kelp_bad_argument;
   shape out = s.in();
-  for (uint32_t i = 1; i < s.input_count(); ++i) out[s.w(8).v] += s.in(i)[s.w(8).v];
+  for (uint32_t i = 1; i < s.input_count(); ++i) out[axis] += s.in(i)[axis];
   return s.set4(out);
 }
 
@@ -165,26 +168,26 @@ uint32_t infer_slice(shape_rule_context& s) {
   const shape in = s.in();
   const bool five = in.d != 1;
   const int axes = five ? 5 : 4;
-  const i32 pieces = s.w(31);
-  if (!is_axis(s.w(8), axes)) return kelp_unsupported;
-  if (pieces > max_pieces) return kelp_bad_argument;
-  const int axis = s.w(8).v;
+  auto& p = s.params<kelp_slice_params>();
+  const int axis = p.axis;
+  if (!is_axis(axis, axes)) return kelp_unsupported;
+  if (p.count > p.max_count) return kelp_bad_argument;
   const int slot = axis_slot(axis, five);
   const i32 extent = in[slot];
-  if (s.w(9) == 0 && s.w(10) == 0) {
-    for (int i = 0; i < pieces.v; ++i) s.set_w(19 + i, extent / pieces);
+  if (p.points[0] == 0 && p.points[1] == 0) {
+    for (int i = 0; i < p.count; ++i) p.sizes[i] = (extent / p.count).v;
   } else {
     i32 begin = 0;
-    for (int i = 0; i + 1 < pieces.v; ++i) {
-      s.set_w(19 + i, s.w(9 + i) - begin);
-      begin = s.w(9 + i);
+    for (int i = 0; i + 1 < p.count; ++i) {
+      p.sizes[i] = (p.points[i] - begin).v;
+      begin = p.points[i];
     }
-    s.set_w(19 + std::max(pieces.v - 1, 0), extent - begin);
+    p.sizes[std::max(p.count - 1, 0)] = (extent - begin).v;
   }
-  if (s.output_count() > max_pieces) return kelp_bad_argument;
+  if (s.output_count() > p.max_count) return kelp_bad_argument;
   for (uint32_t i = 0; i < s.output_count(); ++i) {
     shape out = in;
-    out[slot] = s.w(19 + static_cast<int>(i));
+    out[slot] = p.sizes[i];
     five ? s.set(out, i) : s.set4(out, i);
   }
   i32 outer = 1, inner = 1;
@@ -193,36 +196,36 @@ uint32_t infer_slice(shape_rule_context& s) {
     if (i < axis) outer *= length;
     if (i > axis) inner *= length;
   }
-  s.set_w(29, outer);
-  s.set_w(30, inner);
+  p.outer_count = outer.v;
+  p.inner_count = inner.v;
   return kelp_ok;
 }
 
 uint32_t infer_strided_slice(shape_rule_context& s) {
-  // The operator reads normalised begins. The stored ones are kept in free words,
-  // as they mean another place once the input has another size.
-  constexpr int begins = 13, ends = 18, strides = 23, stored_begins = 28, remembered = 33;
+  // The operator reads normalised begins. The stored ones are kept beside them, as they
+  // mean another place once the input has another size.
+  auto& p = s.params<kelp_strided_slice_params>();
   const shape in = s.in();
   shape out = in;
   if (in.d < 1) return s.set(out);
   const bool five = in.d != 1;
   const int axes = five ? 5 : 4;
   for (int k = 0; k < axes; ++k) {
-    if (s.w(8 + k) > 4) return kelp_bad_argument;
+    if (p.axes[k] > 4) return kelp_bad_argument;
   }
-  if (s.w(remembered) == 0) {
-    for (int a = 0; a < 5; ++a) s.set_w(stored_begins + a, s.w(begins + a));
-    s.set_w(remembered, 1);
+  if (p.remembered == 0) {
+    std::copy_n(p.begins, 5, p.stored_begins);
+    p.remembered = 1;
   }
   for (int k = 0; k < axes; ++k) {
-    if (s.w(8 + k) < 0) continue;
-    const int a = s.w(8 + k).v;
+    const int a = p.axes[k];
+    if (a < 0) continue;
     const int slot = axis_slot(a, five);
-    const i32 length = in[slot], stride = s.w(strides + a);
-    i32 begin = s.w(stored_begins + a), end = s.w(ends + a);
+    const i32 length = in[slot], stride = p.strides[a];
+    i32 begin = p.stored_begins[a], end = p.ends[a];
     if (begin < 0) begin += length;
     if (end < 0) end += length;
-    s.set_w(begins + a, begin);
+    p.begins[a] = begin.v;
     out[slot] = (std::min(end, length) - begin - 1 + stride) / stride;
   }
   return s.set(out);
@@ -230,24 +233,29 @@ uint32_t infer_strided_slice(shape_rule_context& s) {
 
 uint32_t infer_tile(shape_rule_context& s) {
   const shape in = s.in();
-  if (words_are(s, 13, {0, 0, 0, 0})) {
-    return s.set({s.w(8), s.w(9), s.w(10), s.w(11), s.w(18) == 0 ? i32(1) : s.w(18)});
+  const auto& p = s.params<kelp_tile_params>();
+  if (p.repeat_n == 0 && p.repeat_c == 0 && p.repeat_h == 0 && p.repeat_w == 0) {
+    return s.set({p.out_n, p.out_c, p.out_h, p.out_w, p.out_d == 0 ? 1 : p.out_d});
   }
-  shape out = {in.n * s.w(13), in.c * s.w(14), in.h * s.w(15), in.w * s.w(16), s.out().d};
-  if (s.w(17) != 0) out.d = in.d * s.w(17);
+  shape out = {in.n * p.repeat_n, in.c * p.repeat_c, in.h * p.repeat_h, in.w * p.repeat_w,
+               s.out().d};
+  if (p.repeat_d != 0) out.d = in.d * p.repeat_d;
   return s.set(out);
 }
 
 uint32_t infer_pad(shape_rule_context& s) {
   const shape in = s.in();
-  return s.set({s.w(9) + in.n + s.w(10), s.w(15) + in.c + s.w(16), s.w(11) + in.h + s.w(12),
-                s.w(13) + in.w + s.w(14), s.w(18) + in.d + s.w(19)});
+  const auto& p = s.params<kelp_pad_params>();
+  return s.set({in.n + p.pad_n_before + p.pad_n_after, in.c + p.pad_c_before + p.pad_c_after,
+                in.h + p.pad_top + p.pad_bottom, in.w + p.pad_left + p.pad_right,
+                in.d + p.pad_front + p.pad_back});
 }
 
 uint32_t infer_pad2(shape_rule_context& s) {
   const shape in = s.in();
-  return s.set4(s.w(10) + in.n + s.w(11), s.w(12) + in.c + s.w(13), s.w(14) + in.h + s.w(15),
-                s.w(16) + in.w + s.w(17));
+  const auto& p = s.params<kelp_pad2_params>();
+  return s.set4(in.n + p.pad_n_before + p.pad_n_after, in.c + p.pad_c_before + p.pad_c_after,
+                in.h + p.pad_top + p.pad_bottom, in.w + p.pad_left + p.pad_right);
 }
 
 uint32_t infer_kind66(shape_rule_context& s) { return change_plane(s, 1); }
@@ -255,54 +263,59 @@ uint32_t infer_kind67(shape_rule_context& s) { return change_plane(s, -1); }
 
 uint32_t infer_depth_to_space(shape_rule_context& s) {
   const shape in = s.in();
-  const i32 block = s.w(9);
-  if (s.w(10) < 0 || s.w(10) > 1 || !divides(block * block, in.c)) return kelp_bad_argument;
+  const auto& p = s.params<kelp_depth_to_space_params>();
+  const i32 block = p.block_size;
+  if (p.variant < 0 || p.variant > 1 || !divides(block * block, in.c)) return kelp_bad_argument;
   return s.set4(in.n, in.c / (block * block), in.h * block, in.w * block);
 }
 
 uint32_t infer_space_to_depth(shape_rule_context& s) {
   const shape in = s.in();
-  const i32 block = s.w(9);
-  if (s.w(10) != 0 || !divides(block, in.h) || !divides(block, in.w)) return kelp_bad_argument;
+  const auto& p = s.params<kelp_depth_to_space_params>();
+  const i32 block = p.block_size;
+  if (p.variant != 0 || !divides(block, in.h) || !divides(block, in.w)) return kelp_bad_argument;
   return s.set4(in.n, block * block * in.c, in.h / block, in.w / block);
 }
 
 uint32_t infer_kind86(shape_rule_context& s) {
   const shape in = s.in();
-  const i32 block = s.w(8);
+  const i32 block = s.params<kelp_batch_to_space_params>().block_size;
   if (!divides(block * block, in.n)) return kelp_bad_argument;
   return s.set4(in.n / (block * block), in.c, in.h * block, in.w * block);
 }
 
 uint32_t infer_kind87(shape_rule_context& s) {
   const shape in = s.in();
-  const i32 block = s.w(8);
+  const i32 block = s.params<kelp_batch_to_space_params>().block_size;
   if (!divides(block, in.h) || !divides(block, in.w)) return kelp_bad_argument;
   return s.set4(block * block * in.n, in.c, in.h / block, in.w / block);
 }
 
 uint32_t infer_kind58(shape_rule_context& s) {
-  if (s.w(10) != 1) return kelp_unsupported;
+  const auto& p = s.params<kelp_kind58_params>();
+  if (p.axis != 1) return kelp_unsupported;
   shape out = s.in();
-  out.c += s.w(9);
+  out.c += p.added_channels;
   return s.set(out);
 }
 
 uint32_t infer_kind111(shape_rule_context& s) {
   const shape a = s.in(0), b = s.in(1);
   if (a.d != 1 || b.d != 1) return kelp_bad_argument;
-  if (s.w(10) != 1) return s.set(b);
-  if (!is_axis(s.w(8), 5)) return kelp_bad_argument;
+  const auto& p = s.params<kelp_kind111_params>();
+  if (p.by_list != 1) return s.set(b);
+  if (!is_axis(p.axis, 5)) return kelp_bad_argument;
   shape out = a;
-  out[s.w(8).v] = b[s.w(8).v];
-  if (s.w(9) == 4) out = {out.n, out.w, out.c, out.h, 1};
+  out[p.axis] = b[p.axis];
+  if (p.layout == kelp_interleaved) out = {out.n, out.w, out.c, out.h, 1};
   return s.set(out);
 }
 
 uint32_t infer_kind112(shape_rule_context& s) {
-  if (!is_axis(s.w(8), 5)) return kelp_bad_argument;
+  const auto& p = s.params<kelp_kind112_params>();
+  if (!is_axis(p.axis, 5)) return kelp_bad_argument;
   shape out = s.in();
-  out[s.w(8).v] = s.w(9);
+  out[p.axis] = p.size;
   s.set(out, 0);
   return s.set(out, 1);
 }
@@ -310,12 +323,20 @@ uint32_t infer_kind112(shape_rule_context& s) {
 uint32_t infer_kind131(shape_rule_context& s) {
   const shape in = s.in();
   if (in.d != 1) return kelp_bad_argument;
-  if (s.w(10) == 0) return s.set({in.n, in.c, in.w, s.w(16), in.h});
-  return s.set({s.w(12), s.w(13), s.w(16), in.w, s.w(15)});
+  const auto& p = s.params<kelp_kind131_params>();
+  if (p.mode == 0) return s.set({in.n, in.c, in.w, p.size, in.h});
+  return s.set({p.out_n, p.out_c, p.size, in.w, p.out_d});
 }
 
-uint32_t infer_kind30(shape_rule_context& s) { return s.set4(s.w(8), s.w(9), s.w(10), s.w(11)); }
-uint32_t infer_kind32(shape_rule_context& s) { return s.set4(s.w(13), s.w(14), s.w(15), s.w(16)); }
+uint32_t infer_kind30(shape_rule_context& s) {
+  const auto& p = s.params<kelp_kind30_params>();
+  return s.set4(p.out_n, p.out_c, p.out_h, p.out_w);
+}
+uint32_t infer_kind32(shape_rule_context& s) {
+  const auto& p = s.params<kelp_kind32_params>();
+  return s.set4(p.out_n, p.out_c, p.out_h, p.out_w);
+}
 uint32_t infer_kind133(shape_rule_context& s) {
-  return s.set4(s.in().n, s.w(17), s.w(18), s.w(19));
+  const auto& p = s.params<kelp_kind133_params>();
+  return s.set4(s.in().n, p.out_c, p.out_h, p.out_w);
 }

@@ -5,34 +5,38 @@
 
 namespace {
 
-// Changes the order of logical axes: axis i becomes what word 23 + i names.
-bool reorder(const shape_rule_context& s, shape* extents) {
+// Changes the order of logical axes.
+bool reorder(const int32_t (&order)[5], shape* extents) {
   const shape before = *extents;
   for (int i = 0; i < 5; ++i) {
-    if (!is_axis(s.w(23 + i), 5)) return false;
-    (*extents)[kelp_axis5_slot[i]] = before[kelp_axis5_slot[s.w(23 + i).v]];
+    if (!is_axis(order[i], 5)) return false;
+    (*extents)[kelp_axis5_slot[i]] = before[kelp_axis5_slot[order[i]]];
   }
   return true;
 }
 
 // Applies the sizes that a Fourier layer gives, and finds the last transformed
 // slot. The transform covers the `axes` slots from 0 on unless axes are listed.
-uint32_t apply_sizes(const shape_rule_context& s, int axes, shape* extents, int* last) {
-  const i32 sizes = s.w(10), listed = s.w(11);
+uint32_t apply_sizes(const kelp_fft_params& p, int axes, shape* extents, int* last) {
+  const int sizes = p.size_count, listed = p.axis_count;
   if (sizes < 0 || sizes > 5 || listed < 0 || listed > 5) return kelp_bad_argument;
   if (listed != 0) {
     if (sizes != 0 && sizes != listed) return kelp_bad_argument;
-    for (int i = 0; i < listed.v; ++i) {
-      if (!is_axis(s.w(18 + i), 5)) return kelp_bad_argument;
-      if (sizes != 0) (*extents)[s.w(18 + i).v] = s.w(13 + i);
+    for (int i = 0; i < listed; ++i) {
+      if (!is_axis(p.axes[i], 5)) return kelp_bad_argument;
+      if (sizes != 0) (*extents)[p.axes[i]] = p.sizes[i];
     }
-    *last = s.w(18 + listed.v - 1).v;
+    *last = p.axes[listed - 1];
     return kelp_ok;
   }
   *last = axes - 1;
-  if (sizes.v > axes) return kelp_bad_argument;
-  for (int i = 0; i < sizes.v; ++i) (*extents)[axes - sizes.v + i] = s.w(13 + i);
+  if (sizes > axes) return kelp_bad_argument;
+  for (int i = 0; i < sizes; ++i) (*extents)[axes - sizes + i] = p.sizes[i];
   return kelp_ok;
+}
+
+shape shape_of(const int32_t (&extents)[5]) {
+  return {extents[0], extents[1], extents[2], extents[3], extents[4]};
 }
 
 bool broadcasts(i32 a, i32 b, i32 c) {
@@ -45,7 +49,8 @@ bool broadcasts(i32 a, i32 b, i32 c) {
 uint32_t infer_softmax(shape_rule_context& s) {
   const shape in = s.in();
   const bool five = in.d != 1;
-  const i32 axis = s.w(8);
+  auto& p = s.params<kelp_softmax_params>();
+  const int axis = p.axis;
   if (five ? axis < 1 || axis > 4 : !is_axis(axis, 4)) {
     return five ? kelp_unsupported : kelp_bad_argument;
   }
@@ -54,14 +59,14 @@ uint32_t infer_softmax(shape_rule_context& s) {
   bool behind = false;
   for (int i = 0; i < (five ? 5 : 4); ++i) {
     const int slot = axis_slot(i, five);
-    if (slot == axis.v) {
+    if (slot == axis) {
       behind = true;
     } else {
       (behind ? inner : outer) *= in[slot];
     }
   }
-  s.set_w(9, inner);
-  s.set_w(10, outer);
+  p.inner_count = inner.v;
+  p.outer_count = outer.v;
   return five ? s.set(in) : s.set4(in);
 }
 
@@ -82,7 +87,7 @@ uint32_t infer_eltwise(shape_rule_context& s) {
 
 uint32_t infer_priorbox(shape_rule_context& s) {
   const shape in = s.in();
-  const i32 priors = in.h * in.w * s.w(111);
+  const i32 priors = in.h * in.w * s.params<kelp_kind20_params>().num_priors;
   if (priors < 1) return kelp_bad_argument;
   return s.set4(1, 2, 4 * priors, 1);
 }
@@ -102,9 +107,9 @@ uint32_t infer_reduction(shape_rule_context& s) {
   shape out = s.in();
   const bool five = out.d != 1;
   int flags = 0;
-  for (int i = 9; i <= 13; ++i) {
-    if (s.w(i) < 0 || s.w(i) > 1) return kelp_bad_argument;
-    flags = flags * 2 + s.w(i).v;
+  for (const int32_t flag : s.params<kelp_reduction_params>().reduce_axes) {
+    if (flag < 0 || flag > 1) return kelp_bad_argument;
+    flags = flags * 2 + flag;
   }
   for (const form& f : forms) {
     if (f.flags != flags || f.five != five) continue;
@@ -116,24 +121,29 @@ uint32_t infer_reduction(shape_rule_context& s) {
 
 uint32_t infer_arg_extremum(shape_rule_context& s) {
   const shape in = s.in();
-  if (s.w(8) == 1) return s.set({in.n, 1, in.h, in.w, in.d});
-  if (s.w(8) == 3) return s.set({in.n, in.c, in.h, 1, in.d});
-  if (s.w(8) == 7) return s.set({in.n, in.c, 1, 3, 1});
-  return kelp_bad_argument;
+  switch (s.params<kelp_argmax_params>().axis) {
+    case 1:
+      return s.set({in.n, 1, in.h, in.w, in.d});
+    case 3:
+      return s.set({in.n, in.c, in.h, 1, in.d});
+    case 7:
+      return s.set({in.n, in.c, 1, 3, 1});
+    default:
+      return kelp_bad_argument;
+  }
 }
 
 uint32_t infer_where(shape_rule_context& s) {
+  const auto& p = s.params<kelp_where_params>();
   shape operands[3];
   uint32_t next = 0;
   for (int i = 0; i < 3; ++i) {
-    const i32 source = s.w(8 + i);
-    if (source == 0) {
+    if (p.sources[i] == 0) {
       const uint32_t input = s.input_count() == 1 ? 0 : next++;
       if (input >= s.input_count()) return kelp_bad_argument;
       operands[i] = s.in(input);
-    } else if (source == 1) {
-      const int first = 11 + 5 * i;
-      operands[i] = {s.w(first), s.w(first + 1), s.w(first + 2), s.w(first + 3), s.w(first + 4)};
+    } else if (p.sources[i] == 1) {
+      operands[i] = shape_of(p.extents[i]);
     } else {
       return kelp_bad_argument;
     }
@@ -150,27 +160,29 @@ uint32_t infer_where(shape_rule_context& s) {
 uint32_t infer_fft(shape_rule_context& s) {
   if (s.input_count() != 1 || s.output_count() != 1) return kelp_ok;
   const shape in = s.in();
-  if (s.w(8) != 0 || in.d != 1) return kelp_bad_argument;
+  const auto& p = s.params<kelp_fft_params>();
+  if (p.reserved8 != 0 || in.d != 1) return kelp_bad_argument;
   shape out = in;
   const int axes = in.w != 1 ? 4 : in.h != 1 ? 3 : in.c != 1 ? 2 : 1;
   int last = 0;
-  if (const uint32_t status = apply_sizes(s, axes, &out, &last)) return status;
+  if (const uint32_t status = apply_sizes(p, axes, &out, &last)) return status;
   out[last] = out[last] / 2 + 1;
   if (axes == 4) {
     out = {out.n, out.c, out.w, 2, out.h};
   } else {
     out[axes] = 2;
   }
-  if (s.w(12) != 0 && !reorder(s, &out)) return kelp_bad_argument;
+  if (p.reorders != 0 && !reorder(p.order, &out)) return kelp_bad_argument;
   if (axes == 4) s.set_out_layout(s.layout(0) == 0 ? uint32_t{kelp_planar5} : s.layout(0));
   return s.set(out);
 }
 
 uint32_t infer_ifft(shape_rule_context& s) {
   if (s.input_count() != 1 || s.output_count() != 1) return kelp_ok;
-  if (s.w(8) != 0) return kelp_bad_argument;
+  const auto& p = s.params<kelp_fft_params>();
+  if (p.reserved8 != 0) return kelp_bad_argument;
   shape out = s.in();
-  if (s.w(12) != 0 && !reorder(s, &out)) return kelp_bad_argument;
+  if (p.reorders != 0 && !reorder(p.order, &out)) return kelp_bad_argument;
   int axes;
   if (out.w != 2) {
     if (out.w != 1) return kelp_bad_argument;
@@ -190,8 +202,8 @@ uint32_t infer_ifft(shape_rule_context& s) {
     out.w = 1;
   }
   int last = 0;
-  if (const uint32_t status = apply_sizes(s, axes, &out, &last)) return status;
-  if (s.w(10) == 0) out[last] = 2 * out[last] - 2;
+  if (const uint32_t status = apply_sizes(p, axes, &out, &last)) return status;
+  if (p.size_count == 0) out[last] = 2 * out[last] - 2;
   if (axes == 4) s.set_out_layout(s.layout(0) == kelp_planar5 ? uint32_t{0} : s.layout(0));
   return s.set(out);
 }
@@ -201,24 +213,29 @@ uint32_t infer_kind50(shape_rule_context& s) {
   return s.set4(a.n, a.c, std::max(a.h, b.h), std::max(a.w, b.w));
 }
 
-uint32_t infer_kind51(shape_rule_context& s) { return s.set4(1, 1, s.w(17), 7); }
+uint32_t infer_kind51(shape_rule_context& s) {
+  return s.set4(1, 1, s.params<kelp_kind51_params>().keep_top_k, 7);
+}
 
 uint32_t infer_kind54(shape_rule_context& s) {
   const shape like = s.in(2);
-  return s.set4(s.w(9), s.w(13) / (s.w(8) != 0 ? like.c + 1 : like.c), like.h, like.w);
+  const auto& p = s.params<kelp_kind54_params>();
+  const i32 classes = p.has_background != 0 ? like.c + 1 : like.c;
+  return s.set4(p.out_n, p.channels / classes, like.h, like.w);
 }
 
 uint32_t infer_kind103(shape_rule_context& s) {
-  return s.set4(s.in(1).n, s.in(0).c, s.w(8), s.w(9));
+  const auto& p = s.params<kelp_kind103_params>();
+  return s.set4(s.in(1).n, s.in(0).c, p.out_h, p.out_w);
 }
 
 uint32_t infer_kind113(shape_rule_context& s) {
   const shape in = s.in();
-  return s.set4(in.n, s.w(10), in.h, in.w);
+  return s.set4(in.n, s.params<kelp_kind113_params>().out_c, in.h, in.w);
 }
 
 uint32_t infer_kind114(shape_rule_context& s) {
-  if (s.w(8) != 1) return kelp_bad_argument;
+  if (s.params<kelp_kind114_params>().axis != 1) return kelp_bad_argument;
   shape out = s.in();
   out.c = 1;
   s.set(out, 0);
@@ -227,13 +244,14 @@ uint32_t infer_kind114(shape_rule_context& s) {
 
 uint32_t infer_kind137(shape_rule_context& s) {
   shape out;
-  if (s.w(10) == 0 && s.input_count() > 0) {
+  auto& p = s.params<kelp_kind137_params>();
+  if (p.source == 0 && s.input_count() > 0) {
     out = s.in();
-  } else if (s.w(10) == 1) {
-    out = {s.w(13), s.w(14), s.w(15), s.w(16), s.w(17)};
+  } else if (p.source == 1) {
+    out = shape_of(p.extents);
   } else {
-    return s.w(10) == 0 ? kelp_bad_argument : kelp_ok;
+    return p.source == 0 ? kelp_bad_argument : kelp_ok;
   }
-  if (out.d != 1 && s.w(8) == 2) s.set_w(8, 4);
+  if (out.d != 1 && p.mode == 2) p.mode = 4;
   return s.set(out);
 }
