@@ -4,7 +4,6 @@
 
 #include <cstdint>
 
-#include "platform/driver_library.h"
 #include "platform/opencl.h"
 
 enum GpuVendor : uint32_t {
@@ -16,7 +15,8 @@ enum GpuVendor : uint32_t {
 };
 
 struct OCLMgr {
-  DriverLibrary library;
+  void* vendorLoader;  // see LoadOpenCLLibrary
+  void* library;
   void* mem;  // memory context of the manager and of the handles' work arrays
   cl_platform_id platform;
   cl_device_id device;

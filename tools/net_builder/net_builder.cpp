@@ -12,6 +12,7 @@
 #include "nn/cpu/capacity.h"
 #include "nn/cpu/environment.h"
 #include "nn/cpu/selector.h"
+#include "nn/vulkan/back_end.h"
 
 namespace {
 
@@ -59,14 +60,15 @@ net_builder::constant net_builder::floats(const float* values, size_t count, kel
   return c;
 }
 
-net_builder::net_builder(uint32_t revision) : arena_(arena_bytes / 8), blob_(constants_start) {
+net_builder::net_builder(uint32_t revision, uint32_t device)
+    : arena_(arena_bytes / 8), blob_(constants_start) {
   kelp_net* n = net();
   n->arena_size = arena_bytes;
   kelp_arena_free_from(n, sizeof(kelp_net));
   std::copy_n(kelp_version, 2, n->version);
   n->patch = 1;
   n->revision = revision;
-  n->device_key = kelp_device_cpu;
+  n->device_key = device;
   n->flags = kelp_accepts_options | kelp_inputs_changed | kelp_outputs_changed | kelp_must_prepare;
   kelp_pool_init(n, offsetof(kelp_net, const_pool), 0, 8);
   kelp_pool_init(n, offsetof(kelp_net, work_pool), 8, whole_workspace);
@@ -228,13 +230,51 @@ void net_builder::plan_buffers() {
   n->work_size = object_at<kelp_cpu_env>(n, n->env)->work_bytes + 8;
 }
 
+// The back end plans its images and packs the weights itself.
+void net_builder::plan_vulkan() {
+  kelp_net* n = net();
+  const kelp_device_ops& ops = *kelp_vk_back_end.device_ops;
+  if (ops.create_env(nullptr, n, &n->env) || !n->env) fail("no room for the environment");
+  for (const kelp_ref ref : all_layers()) {
+    uint32_t status = ops.create_op(nullptr, n, ref);
+    if (status == kelp_no_memory) {  // some operators come with stored networks only
+      const uint32_t kind = type_of<kelp_layer_type>(n, ref)->kind;
+      for (const kelp_type_row& row : kelp_vk_back_end.types) {
+        if (row.kind != kind || row.family != kelp_family::op || row.serves) continue;
+        status = (object_at<kelp_layer>(n, ref)->op = kelp_object_create(n, row.code)) == 0;
+        break;
+      }
+    }
+    if (status) fail("no operator for " + name_of(n, ref));
+  }
+
+  // Offsets count from 8 bytes before the constants.
+  constexpr kelp_ref pool = offsetof(kelp_net, const_pool);
+  const auto used = static_cast<uint32_t>(blob_.size() + 8);
+  const uint32_t room = 17 * used + 4096;  // a channel of its own may need 16 places
+  blob_.resize(used + room);
+  kelp_pool_release(n, pool);
+  kelp_pool_init(n, pool, used, room - 8);
+  n->const_base = reinterpret_cast<uint64_t>(blob_.data()) - 8;
+  if (kelp_vk_plan(n)) fail("the network can't be planned");
+  const auto* free = object_at<kelp_free_block>(n, n->const_pool.entries) + n->const_pool.count - 1;
+  blob_.resize(free->offset - 8);
+  kelp_pool_release(n, pool);
+  kelp_pool_init(n, pool, 0, 8);
+  n->const_base = 0;
+}
+
 model net_builder::build() {
   kelp_net* n = net();
   if (const uint32_t status = kelp_run_shape_rules(n)) {
     fail("the layers' shapes don't fit, status " + std::to_string(status));
   }
-  create_operators();
-  plan_buffers();
+  if (n->device_key == kelp_device_vulkan) {
+    plan_vulkan();
+  } else {
+    create_operators();
+    plan_buffers();
+  }
 
   // The blob ends 8 bytes behind its last constant: offsets count from 8 before it.
   n->const_size = static_cast<uint32_t>(blob_.size() + 15) / 8 * 8;

@@ -1,4 +1,4 @@
-// Builds networks for the CPU: the tool that turns layer lists into models, and
+// Builds networks: the tool that turns layer lists into models, and
 // the tests that need a small one.
 //
 //   net_builder net;
@@ -53,7 +53,7 @@ class net_builder {
   };
   static constant floats(const float* values, size_t count, kelp_dims dims, uint32_t layout = 0);
 
-  explicit net_builder(uint32_t revision = 40);
+  explicit net_builder(uint32_t revision = 40, uint32_t device = kelp_device_cpu);
 
   tensor input(kelp_dims dims, uint32_t dtype = kelp_f32, uint32_t layout = kelp_planar);
   // A layer of any kind. Its outputs have the first input's element type unless
@@ -85,6 +85,7 @@ class net_builder {
   std::vector<kelp_ref> all_layers();  // in running order
   void create_operators();
   void plan_buffers();
+  void plan_vulkan();
 
   std::vector<uint64_t> arena_;
   std::vector<uint8_t> blob_;

@@ -33,6 +33,7 @@ void take_down() {
     for (kelp_vk_slot& slot : env->slots) {
       kelp_vk_cmd_destroy(device, &slot.cmd);
       kelp_vk_destroy_tensor(device, slot.placeholder);
+      kelp_vk_destroy_tensor(device, slot.code_placeholder);
     }
     kelp_vk_destroy_shader_modules(device.device, &env->shaders);
   }
@@ -57,20 +58,18 @@ int set_up(int32_t type) {
                                 VK_SAMPLER_ADDRESS_MODE_CLAMP_TO_BORDER, &env->sampler);
 }
 
-// The placeholder is read like a constant, whatever it holds.
-VkResult make_placeholder(kelp_vk_slot* slot) {
+// Placeholders are read like constants, whatever they hold.
+VkResult make_placeholder(kelp_vk_slot* slot, uint32_t dtype, kelp_vk_tensor** out) {
   const kelp_vk_device& device = env->device;
-  constexpr VkFormat format = VK_FORMAT_R32G32B32A32_SFLOAT;
-  if (!env->uses_images) return kelp_vk_make_buffer(device, 16, {}, &slot->placeholder);
-  VkResult result = kelp_vk_make_image(device, format, {1, 1, 1, 1}, {}, &slot->placeholder);
+  if (!env->uses_images) return kelp_vk_make_buffer(device, 16, {}, out);
+  VkResult result = kelp_vk_make_image(device, kelp_vk_format(dtype), {1, 1, 1, 1}, {}, out);
   if (result) return result;
   result = kelp_vk_begin_command_buffer(slot->cmd.uploads);
   if (result) return result;
-  const VkImageMemoryBarrier barrier =
-      kelp_vk_transition(slot->placeholder->image, VK_IMAGE_LAYOUT_UNDEFINED,
-                         VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
+  const VkImageMemoryBarrier barrier = kelp_vk_transition((*out)->image, VK_IMAGE_LAYOUT_UNDEFINED,
+                                                          VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
   kelp_vk_image_barriers(slot->cmd.uploads, &barrier, 1);
-  slot->placeholder->layout = VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL;
+  (*out)->layout = VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL;
   result = vk.EndCommandBuffer(slot->cmd.uploads);
   return result ? result : kelp_vk_submit_and_wait(slot->cmd.uploads, slot->cmd.fence, true);
 }
@@ -79,11 +78,13 @@ int add_slot(const kelp_net* net) {
   if (env->slots_used == kelp_vk_slot_count) return no_slot;
   kelp_vk_slot* slot = &env->slots[env->slots_used];
   VkResult result = kelp_vk_cmd_create(env->device, &slot->cmd);
-  if (!result) result = make_placeholder(slot);
+  if (!result) result = make_placeholder(slot, kelp_f32, &slot->placeholder);
+  if (!result) result = make_placeholder(slot, kelp_i32, &slot->code_placeholder);
   if (result) {
     kelp_vk_cmd_destroy(env->device, &slot->cmd);
     kelp_vk_destroy_tensor(env->device, slot->placeholder);
-    slot->placeholder = nullptr;
+    kelp_vk_destroy_tensor(env->device, slot->code_placeholder);
+    slot->placeholder = slot->code_placeholder = nullptr;
     return result;
   }
   slot->queries_used = 1;  // the first pair is for single measurements

@@ -13,8 +13,11 @@ constexpr uint32_t kelp_vk_slot_count = 16;
 
 struct kelp_vk_slot {
   kelp_vk_cmd cmd;
-  kelp_vk_tensor* placeholder;           // for bindings that a layer leaves open
+  // For bindings that a layer leaves open, by what shaders read there.
+  kelp_vk_tensor* placeholder;
+  kelp_vk_tensor* code_placeholder;
   std::vector<kelp_vk_tensor*> touched;  // images that the open recording has moved to a layout
+  std::vector<kelp_dims> extents;        // of the network's tensors when it was created
   uint32_t queries_used;
 };
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "nn/core/arena.h"
+#include "nn/vulkan/back_end.h"
 #include "nn/vulkan/recording.h"
 
 namespace {
@@ -72,13 +73,23 @@ bool make_images(kelp_net* net, kelp_vk_pool* pool) {
                                static_cast<uint32_t>(images.size()));
 }
 
+// What the operators are created for.
+void note_extents(kelp_net* net) {
+  std::vector<kelp_dims>& extents = kelp_vk_slot_at(kelp_vk_model_slot(net)).extents;
+  extents.clear();
+  for (uint32_t i = 0; i < net->tensors.count; ++i) {
+    extents.push_back(object_at<kelp_tensor>(net, element(net, net->tensors, i))->dims);
+  }
+}
+
 uint32_t init(kelp_net* net, kelp_ref env) {
   kelp_vk_pool* pool = pool_at(net, env);
   for_each_image(net, pool, [](kelp_vk_pool_image* image) { image->tensor = nullptr; });
   if (kelp_vk_acquire(net)) return kelp_unsupported;
-  // Without shaders no operator could be made.
-  if (kelp_vk_environment().shaders.count == 0) return kelp_no_interface;
-  if (make_images(net, pool)) return kelp_ok;
+  if (make_images(net, pool)) {
+    note_extents(net);
+    return kelp_ok;
+  }
   release(net, env);
   return kelp_unsupported;
 }
@@ -159,4 +170,61 @@ void kelp_vk_pool_take(kelp_net* net, kelp_ref env, kelp_tensor* tensor) {
 void kelp_vk_pool_give(kelp_net* net, kelp_ref env, uint32_t index) {
   const kelp_vk_pool* pool = pool_at(net, env);
   if (index < pool->images.count) image_at(net, pool, index)->in_use = 0;
+}
+
+namespace {
+
+constexpr int32_t most_elements = 1 << 28;  // in one tensor
+
+bool is_extent(int32_t value) { return value >= 1 && value <= 1 << 20; }
+
+bool is_sound(const kelp_vk_pool_image& image) {
+  if (!is_extent(image.w) || !is_extent(image.h) || !is_extent(image.c) || !is_extent(image.n) ||
+      !is_extent(image.d) || kelp_vk_format(image.dtype) == VK_FORMAT_UNDEFINED) {
+    return false;
+  }
+  double elements = 1;
+  for (const int32_t extent : {image.w, image.h, image.c + 3, image.n, image.d}) elements *= extent;
+  return elements <= most_elements;
+}
+
+bool holds(const kelp_vk_pool_image& image, const kelp_tensor& t) {
+  const kelp_dims& d = t.dims;
+  return is_extent(d.w) && is_extent(d.h) && is_extent(d.c) && is_extent(d.n) && is_extent(d.d) &&
+         t.dtype == image.dtype && d.w <= image.w && d.h <= image.h &&
+         int64_t{d.n} * d.d * ((d.c + 3) / 4) <= int64_t{image.n} * image.d * ((image.c + 3) / 4);
+}
+
+}  // namespace
+
+bool kelp_vk_check_pool(kelp_net* net, kelp_object_map& objects) {
+  const kelp_vk_pool* pool = pool_at(net, net->env);
+  if (!objects.add_array(pool->images)) return false;
+  for (uint32_t i = 0; i < pool->images.count; ++i) {
+    const kelp_ref ref = element(net, pool->images, i);
+    if (!objects.add(ref, sizeof(kelp_vk_pool_image)) || !is_sound(*image_at(net, pool, i))) {
+      return false;
+    }
+  }
+  for (uint32_t i = 0; i < net->tensors.count; ++i) {
+    const auto* t = object_at<kelp_tensor>(net, element(net, net->tensors, i));
+    if (t->data == 0) continue;
+    if (t->data > pool->images.count || !holds(*image_at(net, pool, t->data - 1), *t)) return false;
+  }
+  return true;
+}
+
+uint32_t kelp_vk_check_shapes(kelp_net* net) {
+  const uint32_t slot = kelp_vk_model_slot(net);
+  if (slot == UINT32_MAX) return kelp_ok;  // not yet created
+  const std::vector<kelp_dims>& extents = kelp_vk_slot_at(slot).extents;
+  for (uint32_t i = 0; i < extents.size(); ++i) {
+    const kelp_dims& now = object_at<kelp_tensor>(net, element(net, net->tensors, i))->dims;
+    const kelp_dims& most = extents[i];
+    if (std::min({now.n, now.h, now.w, now.d}) < 1 || now.c != most.c || now.n > most.n ||
+        now.h > most.h || now.w > most.w || now.d > most.d) {
+      return kelp_bad_argument;
+    }
+  }
+  return kelp_ok;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "nn/core/objects.h"
+#include "nn/core/validate.h"
 #include "nn/vulkan/tensors.h"
 
 extern const kelp_env_type kelp_vk_env_type;
@@ -34,5 +35,5 @@ kelp_vk_tensor* kelp_vk_pool_tensor(kelp_net* net, uint32_t index);
 void kelp_vk_pool_take(kelp_net* net, kelp_ref env, kelp_tensor* tensor);
 void kelp_vk_pool_give(kelp_net* net, kelp_ref env, uint32_t index);
 
-// Whether a stored image's pool can be trusted.
-bool kelp_vk_check_pool(const kelp_net* net);
+// Whether a stored network's pool can be trusted: it holds every activation.
+bool kelp_vk_check_pool(kelp_net* net, kelp_object_map& objects);

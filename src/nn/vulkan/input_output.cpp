@@ -32,9 +32,6 @@ const kelp_binding& user_of(kelp_net* net, kelp_ref layer) {
   return object_at<kelp_output_layer>(net, layer)->user;  // inputs have it in the same place
 }
 
-bool is_first(const kelp_net* net, const kelp_u32_array& list, kelp_ref layer) {
-  return element(net, list, 0) == layer;
-}
 bool is_last(const kelp_net* net, const kelp_u32_array& list, kelp_ref layer) {
   return element(net, list, list.count - 1) == layer;
 }
@@ -45,16 +42,20 @@ const kelp_u32_array& active_inputs(const kelp_net* net) {
                                        : net->inputs;
 }
 
-template <int staging_offset>
-kelp_vk_tensor* staging_of(kelp_net* net, kelp_ref op) {
-  kelp_vk_tensor* staging;
-  std::memcpy(&staging, object_at<char>(net, op) + staging_offset, sizeof staging);
-  return staging;
+// Where the two sizes of objects keep their staging buffer.
+int staging_offset(uint32_t object_size) { return object_size == 20 ? 12 : 20; }
+
+const kelp_vk_tensor& staging_of(kelp_net* net, kelp_ref op) {
+  const kelp_vk_tensor* staging;
+  const int offset = staging_offset(type_of<kelp_op_type>(net, op)->object_size);
+  std::memcpy(&staging, object_at<char>(net, op) + offset, sizeof staging);
+  return *staging;
 }
 
 // The staging buffer is made with the operator, for the extents of then.
 kelp_vk_tensor* provide_staging(vk_call& call, int offset, uint64_t words) {
-  if (call.is_created()) {
+  if (call.is(vk_phase::plan)) return nullptr;
+  if (call.is(vk_phase::create)) {
     kelp_vk_tensor* staging = kelp_vk_buffer_new(words, kelp_f32);
     if (!staging) call.fail(kelp_no_interface);
     call.set_field(offset, staging);
@@ -65,19 +66,18 @@ kelp_vk_tensor* provide_staging(vk_call& call, int offset, uint64_t words) {
 // What the conversion shaders need beside the extents.
 vk_words conversion(const kelp_tensor& t) { return {t.dims.d, t.layout, t.zero_point, t.scale}; }
 
-template <int staging_offset, bool is_quantised>
-uint32_t describe_input(vk_call& call) {
+uint32_t describe_input(vk_call& call, bool is_quantised) {
   const kelp_binding& user = call.binding();
   const kelp_tensor& t = call.out();
   const kelp_dims& d = t.dims;
   const uint64_t words = uint64_t(d.w) * d.h * d.n * d.d * quads(d.c) * 4;
-  kelp_vk_tensor* staging = provide_staging(call, staging_offset, words);
-  if (call.status()) return call.status();
-  if (!call.is_created() && user.user_data && is_accepted(user.layout, false) &&
+  kelp_vk_tensor* staging = provide_staging(call, staging_offset(is_quantised ? 28 : 20), words);
+  if (call.status() || call.is(vk_phase::plan)) return call.status();
+  if (call.is(vk_phase::prepare) && user.user_data && is_accepted(user.layout, false) &&
       kelp_packed_bytes(staging_extents(user)) > staging->bytes) {
     return kelp_bad_argument;
   }
-  const bool images = kelp_vk_environment().uses_images;
+  const bool images = call.uses_images();
   const char* name = images         ? is_quantised ? "buffer_to_image_quant" : "buffer_to_image"
                      : is_quantised ? "buffer_to_buffer_quant"
                                     : "buffer_to_buffer";
@@ -94,20 +94,19 @@ uint32_t describe_input(vk_call& call) {
                     .records = user.user_data != 0});
 }
 
-template <int staging_offset, bool is_quantised>
-uint32_t describe_output(vk_call& call) {
+uint32_t describe_output(vk_call& call, bool is_quantised) {
   const kelp_binding& user = call.binding();
   const kelp_tensor& t = call.in();
   const kelp_dims& d = t.dims;
   const int32_t row = (d.w + 3) / 4 * 4;
   const uint64_t words = uint64_t(row) * d.h * d.n * d.d * quads(d.c) * 4;
-  kelp_vk_tensor* staging = provide_staging(call, staging_offset, words);
-  if (call.status()) return call.status();
-  if (!call.is_created() && user.user_data && is_accepted(user.layout, true) &&
+  kelp_vk_tensor* staging = provide_staging(call, staging_offset(is_quantised ? 28 : 20), words);
+  if (call.status() || call.is(vk_phase::plan)) return call.status();
+  if (call.is(vk_phase::prepare) && user.user_data && is_accepted(user.layout, true) &&
       kelp_padded_bytes(staging_extents(user)) > staging->bytes) {
     return kelp_bad_argument;
   }
-  const bool images = kelp_vk_environment().uses_images;
+  const bool images = call.uses_images();
   const char* name = images         ? is_quantised ? "image_out_buffer_quant" : "image_to_buffer"
                      : is_quantised ? "buffer_out_buffer_quant"
                                     : "buffer_out_buffer";
@@ -126,31 +125,33 @@ uint32_t describe_output(vk_call& call) {
                     .records = user.user_data != 0});
 }
 
-template <const vk_operator& self>
-uint32_t prepare_input(kelp_net* net, kelp_ref op, kelp_ref layer) {
-  if (is_first(net, net->inputs, layer) && kelp_vk_begin_commands(kelp_vk_model_slot(net))) {
-    return kelp_not_ready;
-  }
-  return vk_prepare(self, net, op, layer);
+}  // namespace
+
+uint32_t vk_input(vk_call& call) { return describe_input(call, false); }
+uint32_t vk_input_quant(vk_call& call) { return describe_input(call, true); }
+uint32_t vk_output(vk_call& call) { return describe_output(call, false); }
+uint32_t vk_output_quant(vk_call& call) { return describe_output(call, true); }
+
+uint32_t vk_prepare_input(kelp_net* net, kelp_ref op, kelp_ref layer) {
+  const bool begins = element(net, net->inputs, 0) == layer;
+  if (begins && kelp_vk_begin_commands(kelp_vk_model_slot(net))) return kelp_not_ready;
+  return vk_prepare(net, op, layer);
 }
 
-template <const vk_operator& self>
-uint32_t prepare_output(kelp_net* net, kelp_ref op, kelp_ref layer) {
-  if (const uint32_t status = vk_prepare(self, net, op, layer)) return status;
+uint32_t vk_prepare_output(kelp_net* net, kelp_ref op, kelp_ref layer) {
+  if (const uint32_t status = vk_prepare(net, op, layer)) return status;
   const bool ends = is_last(net, net->outputs, layer);
   return ends && kelp_vk_end_commands(kelp_vk_model_slot(net)) ? kelp_not_ready : kelp_ok;
 }
 
-template <int staging_offset>
-uint32_t run_input(kelp_net* net, kelp_ref op, kelp_ref layer) {
+uint32_t vk_run_input(kelp_net* net, kelp_ref op, kelp_ref layer) {
   const kelp_binding& user = user_of(net, layer);
   if (user.user_data) {
     if (!is_accepted(user.layout, false)) {
       std::puts("Unsupported data layout in Input OpEnv!");
       return kelp_no_interface;
     }
-    if (kelp_vk_upload_packed(*staging_of<staging_offset>(net, op),
-                              reinterpret_cast<const void*>(user.user_data),
+    if (kelp_vk_upload_packed(staging_of(net, op), reinterpret_cast<const void*>(user.user_data),
                               staging_extents(user))) {
       return kelp_not_ready;
     }
@@ -159,50 +160,14 @@ uint32_t run_input(kelp_net* net, kelp_ref op, kelp_ref layer) {
   return submits && kelp_vk_submit_wait(kelp_vk_model_slot(net)) ? kelp_not_ready : kelp_ok;
 }
 
-template <int staging_offset>
-uint32_t run_output(kelp_net* net, kelp_ref op, kelp_ref layer) {
+uint32_t vk_run_output(kelp_net* net, kelp_ref op, kelp_ref layer) {
   const kelp_binding& user = user_of(net, layer);
   if (!user.user_data) return kelp_ok;
   if (!is_accepted(user.layout, true)) {
     std::puts("Unsupported data layout in Output OpEnv!");
     return kelp_no_interface;
   }
-  const bool failed =
-      kelp_vk_download_unpacked(*staging_of<staging_offset>(net, op),
-                                reinterpret_cast<void*>(user.user_data), staging_extents(user));
+  const bool failed = kelp_vk_download_unpacked(
+      staging_of(net, op), reinterpret_cast<void*>(user.user_data), staging_extents(user));
   return failed ? kelp_not_ready : kelp_ok;
 }
-
-// A stored image decides how often an operator's lists are read; both were tested.
-template <const vk_operator& self>
-constexpr kelp_op_type io_type(decltype(kelp_op_type::prepare) prepare,
-                               decltype(kelp_op_type::run) run) {
-  kelp_op_type type = vk_op_type<self>;
-  type.prepare = prepare;
-  type.run = run;
-  type.reset = [](kelp_net*, kelp_ref, kelp_ref) {};
-  return type;
-}
-
-constexpr vk_operator input = {
-    .object_size = 20, .describe = describe_input<12, false>, .tensors = {12}, .mixes_types = true};
-constexpr vk_operator input_quant = {.object_size = 28,
-                                     .describe = describe_input<20, true>,
-                                     .tensors = {12, 20},
-                                     .mixes_types = true};
-constexpr vk_operator output = {.object_size = 20,
-                                .describe = describe_output<12, false>,
-                                .tensors = {12},
-                                .mixes_types = true};
-constexpr vk_operator output_quant = {.object_size = 28,
-                                      .describe = describe_output<20, true>,
-                                      .tensors = {12, 20},
-                                      .mixes_types = true};
-
-}  // namespace
-
-const kelp_op_type vk_input = io_type<input>(prepare_input<input>, run_input<12>);
-const kelp_op_type vk_input_quant = io_type<input_quant>(prepare_input<input_quant>, run_input<20>);
-const kelp_op_type vk_output = io_type<output>(prepare_output<output>, run_output<12>);
-const kelp_op_type vk_output_quant =
-    io_type<output_quant>(prepare_output<output_quant>, run_output<20>);

@@ -7,6 +7,7 @@
 #include "nn/core/half.h"
 #include "nn/vulkan/image_pool.h"
 #include "nn/vulkan/timing.h"
+#include "nn/vulkan/weight_planning.h"
 
 namespace {
 
@@ -44,6 +45,10 @@ uint64_t element_count(const kelp_tensor& t) {
   return uint64_t(d.n) * d.c * d.h * d.w * d.d;
 }
 
+const vk_operator& operator_of(kelp_net* net, kelp_ref op) {
+  return *static_cast<const vk_operator*>(type_of<kelp_op_type>(net, op));
+}
+
 // An operator's shaders see one type; integers are for the few that make them.
 bool are_types_served(const vk_operator& self, vk_call& call) {
   if (self.mixes_types) return true;
@@ -61,7 +66,7 @@ vk_call::vk_call(kelp_net* net, kelp_ref op, kelp_ref layer, vk_phase phase)
       object_(object_at<uint8_t>(net, op)),
       layer_(object_at<kelp_layer>(net, layer)),
       phase_(phase),
-      slot_(kelp_vk_model_slot(net)) {}
+      slot_(phase == vk_phase::plan ? 0 : kelp_vk_model_slot(net)) {}
 
 const kelp_tensor& vk_call::tensor(const kelp_ref_list& list, uint32_t i) {
   const kelp_tensor* found = tensor_at(net_, list, i);
@@ -76,11 +81,12 @@ int32_t vk_call::word(int k) const {
 }
 
 kelp_vk_binding vk_call::activation(const kelp_tensor& t, kelp_vk_access access) {
-  if (!t.ptr) fail(kelp_bad_argument);
+  if (!t.ptr && phase_ != vk_phase::plan) fail(kelp_bad_argument);
   return {device_tensor(t), access};
 }
 
 kelp_vk_binding vk_call::placeholder() {
+  if (phase_ == vk_phase::plan) return {};
   return {kelp_vk_slot_at(slot_).placeholder, kelp_vk_access::constant};
 }
 
@@ -100,7 +106,7 @@ kelp_vk_binding vk_call::uploaded(kelp_tensor& t, const kelp_vk_constant& consta
 
 kelp_vk_binding vk_call::vector(uint32_t i, float divisor) {
   kelp_tensor* t = tensor_at(net_, layer_->consts, i);
-  if (!t) return placeholder();
+  if (!t || phase_ == vk_phase::plan) return placeholder();
   if (t->ptr) return {device_tensor(*t), kelp_vk_access::constant};
   const uint64_t count = element_count(*t);
   const void* data = host_data(*t, count * element_bytes(t->dtype));
@@ -112,8 +118,9 @@ kelp_vk_binding vk_call::vector(uint32_t i, float divisor) {
 }
 
 kelp_vk_binding vk_call::code_vector(uint32_t i) {
+  if (phase_ == vk_phase::plan) return {};
   kelp_tensor* t = tensor_at(net_, layer_->consts, i);
-  if (!t) return placeholder();
+  if (!t) return {kelp_vk_slot_at(slot_).code_placeholder, kelp_vk_access::constant};
   if (t->ptr) return {device_tensor(*t), kelp_vk_access::constant};
   if (t->dtype != kelp_i32) fail(kelp_unsupported);
   const uint64_t count = element_count(*t);
@@ -121,19 +128,39 @@ kelp_vk_binding vk_call::code_vector(uint32_t i) {
   return uploaded(*t, {host_data(*t, 4 * count), dims, 1, kelp_bias, kelp_i32});
 }
 
-kelp_vk_binding vk_call::weights(uint32_t i, int32_t groups) {
+kelp_vk_binding vk_call::weights(uint32_t i, int32_t groups, bool has_bias) {
   kelp_tensor* t = tensor_at(net_, layer_->consts, i);
   if (!t) {
     fail(kelp_bad_argument);
     return {};
   }
+  if (phase_ == vk_phase::plan) {
+    kelp_tensor* bias = has_bias ? tensor_at(net_, layer_->consts, i + 1) : nullptr;
+    if (const uint32_t status = kelp_vk_pack(net_, t, bias, in(), out().dtype, groups)) {
+      fail(status);
+    }
+    return {};
+  }
   if (t->ptr) return {device_tensor(*t), kelp_vk_access::constant};
+  const bool is_coded = out().dtype == kelp_u8 || out().dtype == kelp_u16;
+  if (t->dtype != (is_coded ? uint32_t{kelp_u8} : out().dtype)) fail(kelp_unsupported);
   kelp_vk_constant constant = {nullptr, t->dims, groups, t->layout, t->dtype};
   constant.data = host_data(*t, kelp_vk_constant_bytes(constant));
   return uploaded(*t, constant);
 }
 
-kelp_vk_binding vk_call::scratch(int offset_of_index, kelp_vk_access access) {
+kelp_vk_binding vk_call::scratch(int offset_of_index, kelp_vk_access access, const kelp_dims& dims,
+                                 uint32_t dtype) {
+  if (phase_ == vk_phase::plan) {
+    kelp_tensor planned = {};
+    planned.dims = dims;
+    planned.dtype = dtype;
+    kelp_vk_pool_take(net_, net_->env, &planned);
+    if (!planned.data) fail(kelp_no_memory);
+    planned_ += planned.data - 1;
+    set_field(offset_of_index, planned.data - 1);
+    return {};
+  }
   kelp_vk_tensor* image = kelp_vk_pool_tensor(net_, field<uint32_t>(offset_of_index));
   if (!image) fail(kelp_bad_argument);
   return {image, access};
@@ -181,7 +208,7 @@ uint32_t vk_call::create(const vk_pass& pass) {
 }
 
 uint32_t vk_call::pass(const vk_pass& pass) {
-  if (status_) return status_;
+  if (status_ || phase_ == vk_phase::plan) return status_;
   if (phase_ == vk_phase::create) return create(pass);
   const auto* pipeline = field<const kelp_vk_pipeline*>(pass.place.handle);
   if (pass.records && pipeline) {
@@ -191,7 +218,17 @@ uint32_t vk_call::pass(const vk_pass& pass) {
   return status_;
 }
 
-uint32_t vk_create(const vk_operator& self, kelp_net* net, kelp_ref op, kelp_ref layer) {
+uint32_t vk_plan(kelp_net* net, kelp_ref op, kelp_ref layer) {
+  vk_call call(net, op, layer, vk_phase::plan);
+  const uint32_t status = operator_of(net, op).describe(call);
+  for (uint32_t i = 0; i < call.planned_.size(); ++i) {
+    kelp_vk_pool_give(net, net->env, call.planned_[i]);
+  }
+  return status ? status : call.status();
+}
+
+uint32_t vk_create(kelp_net* net, kelp_ref op, kelp_ref layer, kelp_ref env) {
+  const vk_operator& self = operator_of(net, op);
   vk_call call(net, op, layer, vk_phase::create);
   // Whatever an image holds there, it is no pointer.
   for (const uint16_t offset : self.handles) {
@@ -203,16 +240,17 @@ uint32_t vk_create(const vk_operator& self, kelp_net* net, kelp_ref op, kelp_ref
   uint32_t status = are_types_served(self, call) ? uint32_t{kelp_ok} : uint32_t{kelp_unsupported};
   if (!status) status = call.status();
   if (!status) status = self.describe(call);
-  if (status) vk_destroy(self, net, op);
+  if (status) vk_destroy(net, op, layer, env);
   return status;
 }
 
-uint32_t vk_prepare(const vk_operator& self, kelp_net* net, kelp_ref op, kelp_ref layer) {
+uint32_t vk_prepare(kelp_net* net, kelp_ref op, kelp_ref layer) {
   vk_call call(net, op, layer, vk_phase::prepare);
-  return self.describe(call);
+  return operator_of(net, op).describe(call);
 }
 
-uint32_t vk_destroy(const vk_operator& self, kelp_net* net, kelp_ref op) {
+uint32_t vk_destroy(kelp_net* net, kelp_ref op, kelp_ref, kelp_ref) {
+  const vk_operator& self = operator_of(net, op);
   auto* object = object_at<uint8_t>(net, op);
   const auto take = [&](uint16_t offset, auto* pointer) {
     std::memcpy(&pointer, object + offset, sizeof pointer);

@@ -8,11 +8,11 @@
 //                       .push = extents(out),
 //                       .global = cells(out)});
 //   }
-//   constexpr vk_operator sigmoid_row = {.object_size = 56, .describe = sigmoid};
 //
-// It runs when the operator is created, which uploads its constants and builds a pipeline
-// for each pass, and at each preparation, which records the passes with the words that
-// the current extents give. Passes must come in the same order each time.
+// The function runs
+// - when a network is built: the operator gets its scratch images and packs its weights;
+// - when it is created: constants are uploaded, and each pass gets its pipeline;
+// - at each preparation: the passes are recorded, with the words of the current extents.
 #pragma once
 
 #include <algorithm>
@@ -82,7 +82,7 @@ struct vk_pass {
   bool is_timed = false;
 };
 
-enum class vk_phase { create, prepare };
+enum class vk_phase { plan, create, prepare };
 
 class vk_call {
  public:
@@ -111,10 +111,14 @@ class vk_call {
   // or stay codes where the shader wants those. A missing one gives the placeholder.
   kelp_vk_binding vector(uint32_t i, float divisor = 1);
   kelp_vk_binding code_vector(uint32_t i);
-  kelp_vk_binding weights(uint32_t i, int32_t groups = 1);
+  // Weights are packed when the network is planned; those of 8 bits take the terms of the
+  // bias with them that don't depend on the data.
+  kelp_vk_binding weights(uint32_t i, int32_t groups = 1, bool has_bias = false);
   kelp_vk_binding placeholder();
-  // A record of the network's image pool whose 0-based number the object holds.
-  kelp_vk_binding scratch(int offset_of_index, kelp_vk_access access);
+  // An image that only this operator's passes use, with its number in the network's pool
+  // kept in the object. Planned by its extents; all of them must be asked for each time.
+  kelp_vk_binding scratch(int offset_of_index, kelp_vk_access access, const kelp_dims& dims,
+                          uint32_t dtype);
 
   uint32_t pass(const vk_pass& pass);
   uint32_t fail(uint32_t status) {
@@ -123,7 +127,9 @@ class vk_call {
   }
   uint32_t status() const { return status_; }
 
-  bool is_created() const { return phase_ == vk_phase::create; }
+  bool is(vk_phase phase) const { return phase_ == phase; }
+  // False while a network is planned, when nobody knows.
+  bool uses_images() const { return phase_ != vk_phase::plan && kelp_vk_environment().uses_images; }
   kelp_net* net() const { return net_; }
   uint32_t slot() const { return slot_; }
   template <typename T>
@@ -146,32 +152,24 @@ class vk_call {
   vk_phase phase_;
   uint32_t slot_;
   uint32_t status_ = kelp_ok;
+  vk_list<uint32_t, 4> planned_;  // numbers of scratch images
+
+  friend uint32_t vk_plan(kelp_net* net, kelp_ref op, kelp_ref layer);
 };
 
-struct vk_operator {
-  uint32_t object_size;
+// What the registry knows of an operator, and its function.
+struct vk_operator : kelp_op_type {
   uint32_t (*describe)(vk_call& call);
-  std::array<uint16_t, 8> handles = {4};  // offsets of all pipelines, 0 behind the last
-  std::array<uint16_t, 2> tensors = {};   // and of tensors that the object owns
-  bool mixes_types = false;               // of elements, in inputs and outputs
+  std::array<uint16_t, 8> handles;  // offsets of all its pipelines, 0 behind the last
+  std::array<uint16_t, 2> tensors;  // and of device tensors that it owns
+  bool mixes_types;                 // of elements, in inputs and outputs
 };
 
-uint32_t vk_create(const vk_operator& self, kelp_net* net, kelp_ref op, kelp_ref layer);
-uint32_t vk_prepare(const vk_operator& self, kelp_net* net, kelp_ref op, kelp_ref layer);
-uint32_t vk_destroy(const vk_operator& self, kelp_net* net, kelp_ref op);
-
-// The registry's descriptor for an operator.
-template <const vk_operator& self>
-constexpr kelp_op_type vk_op_type = {
-    .object_size = self.object_size,
-    .create = [](kelp_net* net, kelp_ref op, kelp_ref layer,
-                 kelp_ref) { return vk_create(self, net, op, layer); },
-    .destroy = [](kelp_net* net, kelp_ref op, kelp_ref,
-                  kelp_ref) { return vk_destroy(self, net, op); },
-    .prepare = [](kelp_net* net, kelp_ref op,
-                  kelp_ref layer) { return vk_prepare(self, net, op, layer); },
-    .run = [](kelp_net*, kelp_ref, kelp_ref) -> uint32_t { return kelp_ok; },
-};
+// Phases of an operator's life. Planning comes after its outputs have their images.
+uint32_t vk_plan(kelp_net* net, kelp_ref op, kelp_ref layer);
+uint32_t vk_create(kelp_net* net, kelp_ref op, kelp_ref layer, kelp_ref env);
+uint32_t vk_prepare(kelp_net* net, kelp_ref op, kelp_ref layer);
+uint32_t vk_destroy(kelp_net* net, kelp_ref op, kelp_ref layer, kelp_ref env);
 
 // Words that many passes push, and their sizes.
 inline int32_t quads(int32_t channels) { return (channels + 3) / 4; }

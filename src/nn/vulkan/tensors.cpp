@@ -142,6 +142,7 @@ VkResult kelp_vk_make_image(const kelp_vk_device& device, VkFormat format,
                             kelp_vk_tensor** out) {
   auto* tensor = new kelp_vk_tensor();
   tensor->format = format;
+  tensor->dimensions = extent.dimensions;
   tensor->width = extent.width;
   tensor->height = extent.height;
   tensor->depth = extent.depth;

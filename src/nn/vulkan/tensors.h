@@ -13,9 +13,10 @@ struct kelp_vk_tensor {
   uint32_t memory_type;
   uint64_t memory_bytes;
   VkFormat format;
-  VkImageLayout layout;           // where the last recording or upload leaves it
-  uint32_t width, height, depth;  // images only
-  uint64_t bytes;                 // buffers only
+  VkImageLayout layout;  // where the last recording or upload leaves it
+  int dimensions;        // images only, like the extents
+  uint32_t width, height, depth;
+  uint64_t bytes;  // buffers only
 };
 
 struct kelp_vk_extent {

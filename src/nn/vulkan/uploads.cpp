@@ -109,8 +109,8 @@ device_shape weights_shape(const kelp_vk_constant& c) {
     shape.format = VK_FORMAT_R32G32B32A32_UINT;
   }
   // Flat images may be larger than deep ones.
-  const uint32_t most = kelp_vk_environment().device.max_extent;
-  if (cells == 1 && (shape.extent.width > most || outputs > most)) shape.extent.dimensions = 2;
+  const auto most = static_cast<int32_t>(kelp_vk_environment().device.max_extent);
+  if (cells == 1 && (d.c > most || d.n > most)) shape.extent.dimensions = 2;
   return shape;
 }
 

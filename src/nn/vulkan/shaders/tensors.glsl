@@ -23,7 +23,8 @@
 //
 // - A cell holds a quad: four channels as a vec4. Planes lie one behind the other, that of
 //   item n, quad g and depth d at (n * groups + g) * depth + d.
-// - Quantised types come as their codes, 0 to 255 or 65535. A result is rounded and
+// - TYPE_f32, IMAGES and IS_QUANTISED are defined as the shader needs them. Quantised types
+//   come as their codes, 0 to 255 or 65535. A result is rounded and
 //   limited; to_real and to_code turn codes into values and back.
 // - The global size is rounded up to whole work groups, so test the position: in a
 //   buffer a stray write lands in the next row. Test borders before reading, too.
@@ -38,10 +39,6 @@
 // - STAGING is memory of the host, 32-bit words in either mode.
 
 layout(local_size_x_id = 0, local_size_y_id = 1, local_size_z_id = 2) in;
-
-#if defined(TYPE_u8) || defined(TYPE_u16)
-#define IS_QUANTISED
-#endif
 
 #if defined(TYPE_u8)
 #define CODE_MAX 255.0
@@ -103,6 +100,15 @@ vec4 to_code(vec4 real, float scale, int zero_point) {
 }
 vec4 to_real(vec4 code, float scale, int zero_point) {
   return (code - float(zero_point)) * scale;
+}
+
+// pow() leaves negative bases open.
+vec4 power(vec4 x, float exponent) {
+  const vec4 size = pow(abs(x), vec4(exponent));
+  const bool is_odd = mod(exponent, 2.0) == 1.0 || mod(exponent, 2.0) == -1.0;
+  const bool is_whole = exponent == floor(exponent);
+  const vec4 negative = is_odd ? -size : is_whole ? size : vec4(uintBitsToFloat(0x7fc00000u));
+  return exponent == 0.0 ? vec4(1) : mix(size, negative, lessThan(x, vec4(0)));
 }
 
 // Zeros for what lies beyond the last channel.

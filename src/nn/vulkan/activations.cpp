@@ -1,0 +1,113 @@
+// Operators that map each value on its own, or by constants of its channel.
+#include <limits>
+
+#include "nn/vulkan/operators.h"
+
+namespace {
+
+constexpr vk_size any_size = {32, 32, 32};
+constexpr vk_place standard = {.local = 12};
+
+// What the shader can compute; the first seven are the codes of math layers.
+enum function : int32_t {
+  clamping = 7,
+  sigmoid = 8,
+  hyperbolic_tangent = 9,
+  hardswish = 10,
+  elu = 11
+};
+
+struct mapping {
+  const char* name;
+  int32_t function;
+  vk_words words;         // the operator's own
+  int32_t extent_at = 0;  // where the result's width stands in them
+  float argument = 0;
+  vk_place place = standard;
+  vk_size wanted = any_size;
+};
+
+uint32_t map(vk_call& call, const mapping& m) {
+  const kelp_tensor &in = call.in(), &out = call.out();
+  vk_words push =
+      m.words + vk_words{planes(out), out.dims.d, out.dims.c, m.argument} + codes(in, out);
+  while (push.size() < kelp_vk_max_push) push += 0;  // the shader's array is that long
+  return call.pass({.place = m.place,
+                    .name = m.name,
+                    .bindings = {call.reads(in), call.writes(out)},
+                    .spec = {m.function, m.extent_at, m.words.size()},
+                    .push = push,
+                    .global = cells(out),
+                    .wanted = m.wanted});
+}
+
+// A tensor's rank, extents and cells of a plane, as some shaders get them.
+vk_words shape(const kelp_tensor& t) {
+  return {3, t.dims.w, t.dims.h, quads(t.dims.c) * t.dims.n, t.dims.h * t.dims.w};
+}
+vk_words extents_of_all(const kelp_tensor& t) {
+  return {t.dims.w, t.dims.h, quads(t.dims.c) * t.dims.n};
+}
+
+constexpr float no_limit = std::numeric_limits<float>::infinity();
+
+uint32_t sigmoid_of(vk_call& call, bool is_quantised) {
+  vk_words words = shape(call.in()) + shape(call.out());
+  if (is_quantised) words = words + codes(call.in(), call.out());
+  return map(call, {.name = is_quantised ? "sigmoid_quant" : "sigmoid",
+                    .function = sigmoid,
+                    .words = words,
+                    .extent_at = 6});
+}
+uint32_t tanh_of(vk_call& call, bool is_quantised) {
+  vk_words words = extents_of_all(call.out());
+  if (is_quantised) words = words + codes(call.in(), call.out());
+  return map(call, {.name = is_quantised ? "tanh_quant" : "tanh",
+                    .function = hyperbolic_tangent,
+                    .words = words});
+}
+
+}  // namespace
+
+uint32_t vk_relu(vk_call& call) {
+  return map(call, {.name = "relu6",
+                    .function = clamping,
+                    .words = extents(call.out()),
+                    .argument = no_limit,
+                    .place = {}});
+}
+uint32_t vk_relu_quant(vk_call& call) {
+  return map(call, {.name = "relu_quant",
+                    .function = clamping,
+                    .words = extents(call.out()) + codes(call.in(), call.out()),
+                    .argument = no_limit,
+                    .place = {},
+                    .wanted = {}});
+}
+uint32_t vk_relu6(vk_call& call) {
+  return map(call,
+             {.name = "relu6", .function = clamping, .words = extents(call.out()), .argument = 6});
+}
+
+uint32_t vk_sigmoid(vk_call& call) { return sigmoid_of(call, false); }
+uint32_t vk_sigmoid_quant(vk_call& call) { return sigmoid_of(call, true); }
+uint32_t vk_tanh(vk_call& call) { return tanh_of(call, false); }
+uint32_t vk_tanh_quant(vk_call& call) { return tanh_of(call, true); }
+uint32_t vk_hardswish(vk_call& call) {
+  return map(call, {.name = "hardswish", .function = hardswish, .words = extents(call.out())});
+}
+uint32_t vk_elu(vk_call& call) {
+  return map(call, {.name = "elu",
+                    .function = elu,
+                    .words = vk_words{call.real(0)} + extents(call.out()),
+                    .extent_at = 1,
+                    .argument = call.real(0),
+                    .wanted = {}});
+}
+uint32_t vk_math(vk_call& call) {
+  if (call.word(0) < 0 || call.word(0) >= clamping) return kelp_unsupported;
+  return map(call, {.name = "math",
+                    .function = call.word(0),
+                    .words = extents(call.out()) + vk_words{call.real(1)},
+                    .argument = call.real(1)});
+}

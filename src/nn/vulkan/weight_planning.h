@@ -1,0 +1,13 @@
+// Weights of a new network in the order that shaders read, in place of the plain one.
+#pragma once
+
+#include "nn/core/tensor.h"
+
+// Packs a constant of `n` output and `c` input channels into a new block of the pool of
+// constants and gives the old one back. Weights of a 16-bit float layer become such floats.
+// Those of 8 bits prepare the bias, if there is one: it becomes whole numbers of the
+// product's scale and takes in what the zero points add for every input alike.
+//   in     the layer's input
+//   dtype  of its result
+[[nodiscard]] uint32_t kelp_vk_pack(kelp_net* net, kelp_tensor* weights, kelp_tensor* bias,
+                                    const kelp_tensor& in, uint32_t dtype, int32_t groups);

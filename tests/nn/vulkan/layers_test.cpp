@@ -1,0 +1,120 @@
+// Every layer kind gives what the processor gives, on images and on buffers.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "nn/core/qeln.h"
+#include "support/layer_cases.h"
+#include "support/loaded_net.h"
+#include "support/vulkan_driver.h"
+
+namespace {
+
+constexpr float kInputScale = 1 / 16.0f;
+constexpr int kZeroPoint = 100;
+
+struct Variant {
+  uint32_t vendor;
+  uint32_t dtype;
+  float tolerance;  // of the largest value
+};
+const Variant kVariants[] = {{0, kelp_f32, 1e-4f}, {0x13B5, kelp_f32, 1e-4f},
+                             {0, kelp_f16, 1e-2f}, {0x13B5, kelp_f16, 1e-2f},
+                             {0, kelp_u8, 0},      {0x13B5, kelp_u8, 0},
+                             {0, kelp_u16, 0},     {0x13B5, kelp_u16, 0}};
+
+bool IsQuantised(uint32_t dtype) { return dtype == kelp_u8 || dtype == kelp_u16; }
+
+// Multiples of the input scale, so that quantised inputs are exact.
+std::vector<float> Values(const kelp_dims& d, float offset, int seed) {
+  std::vector<float> values(size_t(d.n) * d.c * d.h * d.w * d.d);
+  uint32_t state = 12345 + seed;
+  for (float& value : values) {
+    state = state * 1664525 + 1013904223;
+    value = static_cast<float>(static_cast<int>(state >> 24) % 97 - 48) * kInputScale + offset;
+  }
+  return values;
+}
+
+using Floats = std::vector<std::vector<float>>;
+
+// All cases in one network.
+Floats RunAll(const std::vector<LayerCase>& cases, uint32_t device, uint32_t dtype,
+              std::vector<float>* scales, std::vector<std::string>* names) {
+  net_builder net(40, device);
+  Floats inputs;
+  for (const LayerCase& c : cases) {
+    LayerCase::Tensors tensors;
+    for (const kelp_dims& dims : c.inputs) {
+      tensors.push_back(net.input(dims, dtype, dims.d > 1 ? kelp_planar5 : kelp_planar));
+      net.at(tensors.back()).layout = kelp_planar;
+      if (IsQuantised(dtype)) {
+        net.at(tensors.back()).scale = kInputScale;
+        net.at(tensors.back()).zero_point = kZeroPoint;
+      }
+      inputs.push_back(Values(dims, c.offset, static_cast<int>(inputs.size())));
+    }
+    for (const net_builder::tensor t : c.build(net, tensors)) {
+      if (IsQuantised(dtype) && net.at(t).scale == 1) {
+        net.at(t).scale = c.scale;
+        net.at(t).zero_point = kZeroPoint;
+      }
+      net.output(t, dtype == kelp_f16 ? kelp_f32 : dtype, net.at(t).layout);
+      names->push_back(c.name);
+      if (scales) scales->push_back(net.at(t).scale);
+    }
+  }
+  LoadedNet loaded(net.build());
+  EXPECT_EQ(loaded.status(), kelp_ok);
+  if (loaded.status()) return {};
+  for (uint32_t i = 0; i < inputs.size(); ++i) {
+    QelN_set_input_type(loaded.get(), i, kelp_f32);
+    QelN_set_input_layout(loaded.get(), i, kelp_planar);
+  }
+  for (uint32_t i = 0; i < names->size(); ++i) QelN_set_output_type(loaded.get(), i, kelp_f32);
+  return loaded.Run(inputs);
+}
+
+class VulkanLayers : public testing::TestWithParam<LayerFamily> {};
+
+TEST_P(VulkanLayers, MatchTheProcessor) {
+  for (const Variant& variant : kVariants) {
+    SCOPED_TRACE("vendor " + std::to_string(variant.vendor) + ", type " +
+                 std::to_string(variant.dtype));
+    const bool quantised = IsQuantised(variant.dtype);
+    std::vector<LayerCase> cases;
+    for (const LayerCase& c : GetParam().cases) {
+      if (c.types & (quantised ? LayerCase::codes : LayerCase::floats)) cases.push_back(c);
+    }
+    if (cases.empty()) continue;
+    Vulkan() = {};
+    Vulkan().vendor = variant.vendor;
+    std::vector<std::string> names, same;
+    std::vector<float> scales;
+    const Floats expected = RunAll(cases, kelp_device_cpu, kelp_f32, nullptr, &same);
+    const Floats actual = RunAll(cases, kelp_device_vulkan, variant.dtype, &scales, &names);
+    ASSERT_EQ(actual.size(), expected.size());
+    for (size_t i = 0; i < actual.size(); ++i) {
+      SCOPED_TRACE(names[i]);
+      ASSERT_EQ(actual[i].size(), expected[i].size());
+      float largest = 0;
+      for (const float value : expected[i]) largest = std::max(largest, std::fabs(value));
+      const float allowed = quantised ? 1.01f * scales[i] : variant.tolerance * largest + 1e-7f;
+      const float most = (variant.dtype == kelp_u8 ? 255 - kZeroPoint : 65535.0f) * scales[i];
+      int wrong = 0;
+      for (size_t k = 0; k < actual[i].size() && wrong < 5; ++k) {
+        float value = expected[i][k];
+        if (quantised) value = std::clamp(value, -kZeroPoint * scales[i], most);
+        if (std::fabs(value - actual[i][k]) <= allowed) continue;
+        ADD_FAILURE() << "at " << k << " expected " << value << ", not " << actual[i][k];
+        ++wrong;
+      }
+    }
+    EXPECT_EQ(Vulkan().messages, 0);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(, VulkanLayers, testing::ValuesIn(AllLayerFamilies()),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace

@@ -1,0 +1,33 @@
+// Small layers that run on the GPU and, as the reference, on the processor.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "net_builder.h"
+
+struct LayerCase {
+  using Tensors = std::vector<net_builder::tensor>;
+
+  std::string name;
+  std::vector<kelp_dims> inputs;
+  std::function<Tensors(net_builder& net, const Tensors& inputs)> build;
+
+  enum Types { floats = 1, codes = 2, all = 3 };
+  int types = all;
+  float scale = 1 / 8.0f;  // of quantised results
+  float offset = 0;        // added to the inputs' values, which are around 0
+};
+
+// A layer of a kind: one output, words from `first` on.
+LayerCase SimpleCase(std::string name, uint32_t kind, std::vector<kelp_dims> inputs,
+                     std::function<void(layer_words)> configure = {},
+                     std::vector<net_builder::constant> constants = {});
+
+// Families of layers; each is one network.
+struct LayerFamily {
+  const char* name;
+  std::vector<LayerCase> cases;
+};
+std::vector<LayerFamily> AllLayerFamilies();
