@@ -11,6 +11,7 @@
 #include "nn/core/interfaces.h"
 #include "nn/cpu/capacity.h"
 #include "nn/cpu/environment.h"
+#include "nn/cpu/ops/packing.h"
 #include "nn/cpu/selector.h"
 #include "nn/vulkan/back_end.h"
 
@@ -206,6 +207,14 @@ void net_builder::plan_buffers() {
         ++at(t).ref_count;
       }
     }
+  }
+  // Packing layers may let their output be the input's buffer.
+  for (uint32_t step = static_cast<uint32_t>(order.size()); step-- > 0;) {
+    const auto* layer = object_at<kelp_layer>(n, order[step]);
+    const uint32_t kind = type_of<kelp_layer_type>(n, order[step])->kind;
+    if (kind != kind_pack && kind != kind_unpack) continue;
+    uint32_t& end = lives[element(n, layer->inputs, 0)].last_use;
+    end = std::max(end, lives[element(n, layer->outputs, 0)].last_use);
   }
   const auto reserve = [&](tensor t, life* l) {
     l->bytes = static_cast<uint32_t>(kelp_tensor_bytes(at(t)));

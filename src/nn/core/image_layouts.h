@@ -1,9 +1,19 @@
-// Layout codes of the tensors that hold the planes of a camera picture.
+// Layout codes of camera pictures: whole ones in one buffer, and their planes.
 #pragma once
 
 #include <initializer_list>
 
 #include "nn/core/shape.h"
+
+enum kelp_picture_layout : uint32_t {
+  picture_y_vu = 16,  // luma, then chroma in pairs
+  picture_y_uv = 17,
+  picture_y_v_u = 23,  // luma, then two planes of chroma
+  picture_y_u_v = 24,
+  picture_y_u_v_422 = 25,  // with chroma in every row
+  picture_plane = 26,
+  picture_row = 46,  // luma and chroma by turns
+};
 
 enum kelp_plane_layout : uint32_t {
   plane_y = 39,

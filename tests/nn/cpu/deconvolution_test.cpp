@@ -20,18 +20,18 @@ struct Window {
   int size, stride, dilation, pad, extra;
 };
 
-// A window in two groups, whose weights are constants or come as an input. Sums of small
-// integers are exact in all element types.
+// A window in two groups and two items, whose weights are constants or come as an input. Sums of
+// small integers are exact in all element types.
 template <typename T>
 void Check(const Window& window, int width, bool halves, bool comes_in) {
   const int size = window.size, stride = window.stride, dilation = window.dilation;
   const int pad = window.pad, extra = window.extra;
-  const int in = 4, out = 6, height = 2, taps = size * size;
+  const int items = 2, in = 4, out = 6, height = 2, taps = size * size;
   const auto extent = [&](int from) {
     return (from - 1) * stride + (size - 1) * dilation + 1 - 2 * pad + extra;
   };
   const int oh = extent(height), ow = extent(width);
-  std::vector<T> x(in * height * width), turned, expected(out * oh * ow, 1);
+  std::vector<T> x(items * in * height * width), turned, expected(items * out * oh * ow, 1);
   std::vector<T> weights(out * in / 2 * taps);
   for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<T>(i * 7 % 5);
   for (size_t i = 0; i < weights.size(); ++i) weights[i] = static_cast<T>(i * 5 % 3);
@@ -40,18 +40,20 @@ void Check(const Window& window, int width, bool halves, bool comes_in) {
       for (int t = 0; t < taps; ++t) {
         const T weight = weights[(o * 2 + i % 2) * taps + t];
         turned.push_back(weight);
-        for (int place = 0; place < height * width; ++place) {
-          const int row = place / width * stride + t / size * dilation - pad;
+        for (int place = 0; place < items * height * width; ++place) {
+          const int item = place / width / height;
+          const int row = place / width % height * stride + t / size * dilation - pad;
           const int column = place % width * stride + t % size * dilation - pad;
           if (row < 0 || row >= oh || column < 0 || column >= ow) continue;
-          expected[(o * oh + row) * ow + column] += weight * x[i * height * width + place];
+          expected[((item * out + o) * oh + row) * ow + column] +=
+              weight * x[(item * (in - 1) + i) * height * width + place];
         }
       }
     }
   }
 
   LayerRun<T> run(kind_deconvolution);
-  run.Input({1, in, height, width, 1}, x);
+  run.Input({items, in, height, width, 1}, x);
   const std::vector<std::conditional_t<std::is_same_v<T, float>, float, int32_t>> bias(out, 1);
   if (comes_in) {
     run.Input({in, out / 2, size, size, 1}, turned);

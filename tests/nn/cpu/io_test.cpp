@@ -81,6 +81,31 @@ TEST(Output, LimitsFloatsToBytes) {
   EXPECT_EQ(result, (Bytes{254, 0, 255, 0}));
 }
 
+TEST(Output, RefusesToDropADepth) {
+  for (const uint32_t layout : {kelp_planar, kelp_interleaved}) {
+    LoadedNet net(Passage({1, 1, 1, 4, 2}, kelp_f32, kelp_planar5, kelp_f32, layout));
+    const Floats input(8);
+    Floats output(8);
+    EXPECT_EQ(Forward(net.get(), input.data(), output.data()), kelp_unsupported);
+  }
+}
+
+// Only what is packed for another device leaves as it lies.
+TEST(Output, CopiesRawOnlyBehindADevicePack) {
+  net_builder builder;
+  const auto values = builder.input({1, 1, 1, 4, 1});
+  const auto plain = builder.add(kind_relu, {values}, [](layer_words) {});
+  builder.output(plain, kelp_u8);
+  builder.output(builder.add(64, {values}, [](layer_words) {}));
+  LoadedNet net(builder.build());
+  const Floats input = {1, 2, 3, 4};
+  Bytes bytes(5, 9);
+  Floats raw(4);
+  QelN_set_output_data(net.get(), 1, raw.data());
+  ASSERT_EQ(Forward(net.get(), input.data(), bytes.data()), kelp_ok);
+  EXPECT_EQ(bytes, (Bytes{1, 2, 3, 4, 9}));
+}
+
 TEST(Output, KeepsWhatALayerPacked) {
   LayerRun<float> floats(66);
   floats.Input({1, 3, 2, 5, 1}, Counting<float>(30)).Words(9, {3});

@@ -36,6 +36,24 @@ TEST(Eltwise, AddsMultipliesAndRepeats) {
   EXPECT_EQ(unknown.status(), kelp_unsupported);
 }
 
+// The planner may give the output the memory of any input.
+TEST(Eltwise, MayOverwriteAnInput) {
+  for (const uint32_t layout : {kelp_planar, kelp_planar5}) {
+    for (const uint32_t shared : {0, 1, 2}) {
+      LayerRun<float> run(kind_eltwise);
+      for (const float value : {1, 10, 100}) run.Input({1, 1, 1, 3, 1}, Floats(3, value), layout);
+      run.Words(8, {1}).Loaded([&](kelp_net* net) {
+        auto* layer = object_at<kelp_layer>(net, element(net, net->layers, 0));
+        const kelp_tensor& input = *tensor_at(net, layer->inputs, shared);
+        kelp_tensor* output = tensor_at(net, layer->outputs, 0);
+        output->data = input.data;
+        output->ptr = input.ptr;
+      });
+      EXPECT_EQ(run(), Floats(3, 111)) << "input " << shared << ", layout " << layout;
+    }
+  }
+}
+
 TEST(Eltwise, KeepsQuantisationExact) {
   for (const uint32_t revision : {44, 45, 283}) {
     LayerRun<uint8_t> run(kind_eltwise);
@@ -194,6 +212,10 @@ TEST(Activations, FollowTheirFormulas) {
     run.Input({1, 1, 2, 3, 1}, x).Float(8, 0.5f);
     ExpectNear(c.expected, run(), 2e-6f);
   }
+  LayerRun<uint8_t> bright(kind_relu);  // from a coarse scale to a fine one
+  bright.Input({1, 1, 1, 3, 1}, {1, 100, 255});
+  bright.Tensors([](std::vector<kelp_tensor*> inputs, kelp_tensor&) { inputs[0]->scale = 2.5f; });
+  EXPECT_EQ(bright(), (Bytes{3, 250, 255}));
   LayerRun<float> prelu(16);
   prelu.Input({1, 2, 1, 1, 1}, {-2, -2}).Constant(Floats{0.5f, 3}, {2, 1, 1, 1, 1});
   EXPECT_EQ(prelu(), (Floats{-1, -6}));
@@ -255,6 +277,28 @@ TEST(Selection, WeighsMarksAndGathers) {
   LayerRun<float, int32_t> cast(70);
   cast.Input({1, 1, 1, 3, 1}, {-2.7f, 3e9f, NAN}).Words(8, {4});
   EXPECT_EQ(cast(), (std::vector<int32_t>{-2, INT32_MAX, 0}));
+}
+
+TEST(Selection, GathersByAList) {
+  const kelp_dims lists[] = {{2, 1, 1, 1, 1}, {1, 2, 1, 1, 1}, {1, 1, 2, 1, 1}, {1, 1, 1, 2, 1}};
+  net_builder net;
+  std::vector<net_builder::tensor> results;
+  const auto data = net.input({3, 3, 3, 3, 1});
+  for (int axis = 0; axis < 4; ++axis) {
+    const auto list = net.add(70, {net.input(lists[axis])}, [](layer_words w) { w.set(8, {4}); });
+    net.at(list).dtype = kelp_i32;
+    results.push_back(net.add(111, {data, list}, [&](layer_words words) {
+      words.set(8, {axis, 0, 1});
+    }));
+  }
+  for (const auto result : results) net.output(result);
+  LoadedNet loaded(net.build());
+  const std::vector<Floats> outputs = loaded.Run({Counting(81), {2, 1}, {2, 1}, {2, 1}, {2, 1}});
+  for (int axis = 0, step = 27; axis < 4; ++axis, step /= 3) {
+    ASSERT_EQ(outputs[axis].size(), 54u);
+    EXPECT_EQ(outputs[axis][0], 2 * step) << axis;
+    EXPECT_EQ(outputs[axis][step], step) << axis;
+  }
 }
 
 TEST(Selection, FindsTheFirstLargest) {
@@ -500,6 +544,41 @@ TEST(Packing, ComesBackUnchanged) {
     if (c.mode == 0) x[0] -= 0.0004f;
     ExpectNear(expected, loaded.Run({x})[0], 1e-5f);
   }
+}
+
+// What an operator would leave unwritten is refused.
+TEST(Operators, RefuseWhatTheyDoNotFill) {
+  LayerRun<float> deep(60), doubled(kind_eltwise);
+  deep.Input({1, 2, 1, 2, 2}, Floats(8))();
+  EXPECT_EQ(deep.status(), kelp_unsupported);
+  doubled.Input({1, 2, 1, 2, 2}, Floats(8)).Input({1, 2, 1, 2, 2}, Floats(8))();
+  EXPECT_EQ(doubled.status(), kelp_unsupported);
+
+  net_builder net;
+  const auto pooled =
+      net.add(kind_pooling, {net.input({1, 1, 2, 8, 1}, kelp_u8)}, 2, {}, [](layer_words words) {
+        words.set(12, {2, 2, 2, 2});
+      });
+  for (const auto result : pooled) {
+    net.at(result).dtype = kelp_u8;
+    net.output(result, kelp_u8);
+  }
+  LoadedNet loaded(net.build());
+  Bytes input(16), first(4), second(4);
+  QelN_set_input_data(loaded.get(), 0, input.data());
+  QelN_set_output_data(loaded.get(), 0, first.data());
+  QelN_set_output_data(loaded.get(), 1, second.data());
+  EXPECT_EQ(QelN_forward(loaded.get(), nullptr), kelp_unsupported);
+}
+
+// The output's memory was planned for bytes.
+TEST(Packing, KeepsAnOutputInsideItsMemory) {
+  LayerRun<float, uint8_t> run(66);
+  run.Input({1, 3, 1, 5, 1}, Floats(15)).Words(9, {8});
+  run.Tensors(
+      [](std::vector<kelp_tensor*>, kelp_tensor& output) { output.layout = kelp_interleaved; });
+  run();
+  EXPECT_EQ(run.status(), kelp_bad_argument);
 }
 
 }  // namespace

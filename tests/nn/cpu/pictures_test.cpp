@@ -54,6 +54,12 @@ TEST(Pictures, ConvertToColour) {
   EXPECT_EQ(yuyv(), (Bytes{47, 47, 102, 102, 228, 228}));
 }
 
+TEST(Pictures, AreGreyWithoutChroma) {
+  LayerRun<uint8_t> run(38);
+  run.Input({2, 2, 1, 2, 1}, {100, 100, 0, 0, 50, 50, 0, 0}, picture_y_vu);
+  EXPECT_EQ(run(), (Bytes{100, 100, 100, 100, 100, 100, 50, 50, 50, 50, 50, 50}));
+}
+
 TEST(Pictures, KeepTheLastRowOfOddHeights) {
   LayerRun<uint8_t> planes(76);
   planes.Input({1, 1, 3, 2, 1}, {0, 0, 0, 0, 100, 100}, plane_y);
@@ -72,6 +78,13 @@ TEST(Pictures, ConvertFromColour) {
   LayerRun<uint8_t> yuyv(81);
   yuyv.Input({1, 3, 1, 4, 1}, row);
   EXPECT_EQ(yuyv(), (Bytes{0, 85, 76, 255, 0, 255, 29, 107}));
+
+  // An odd width ends with the first half of a pair.
+  LayerRun<uint8_t> odd(42);
+  odd.Input({1, 3, 2, 3, 1}, {0, 0, 0, 0, 0, 255, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
+  Bytes used = odd();
+  used.resize(9);  // the other half's row isn't all used
+  EXPECT_EQ(used, (Bytes{0, 0, 0, 0, 0, 76, 128, 128, 255}));
 
   // Two equal rows; where their chroma goes is all that differs.
   Bytes two_rows;

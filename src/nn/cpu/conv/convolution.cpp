@@ -200,5 +200,5 @@ uint32_t create(kelp_net* net, kelp_ref op, kelp_ref, kelp_ref env) {
 const kelp_op_type cpu_convolution = {
     .object_size = sizeof(convolution_op),
     .create = create,
-    .run = run_op<convolution, kelp_not_ready>,
+    .run = run_op<convolution, reach_plain, kelp_not_ready>,
 };

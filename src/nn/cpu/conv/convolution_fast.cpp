@@ -161,5 +161,5 @@ uint32_t convolution_fast(const op_call& call) {
 
 const kelp_op_type cpu_convolution_fast = {
     .object_size = sizeof(convolution_op),
-    .run = run_op<convolution_fast, kelp_not_ready>,
+    .run = run_op<convolution_fast, reach_plain, kelp_not_ready>,
 };

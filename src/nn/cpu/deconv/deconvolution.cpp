@@ -160,7 +160,9 @@ class deconvolution {
 
   void load(int n) {
     Value* to = input_.get();
-    for_each_row(in_.dims, [&](int, int c, int h) {
+    kelp_dims item = in_.dims;
+    item.n = 1;
+    for_each_row(item, [&](int, int c, int h) {
       const Element* from = in_.row(n, c, h);
       for (int x = 0; x < in_.dims.w; ++x) *to++ = value_of(from[x], in_.zero_point);
     });

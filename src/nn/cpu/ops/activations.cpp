@@ -46,10 +46,10 @@ int32_t wrapped_product(int32_t a, int32_t b) { return (i32(a) * i32(b)).v; }
 uint32_t relu(const op_call& call) {
   if (!is_quantised(call)) return map_floats(call, [](float x) { return x > 0 ? x : 0; });
   const int32_t from_zero = zero_point_of(call.in), to_zero = zero_point_of(call.out);
-  const int32_t factor = i32::from(call.in.scale * 4194304.0f / call.out.scale).v;
+  const int64_t factor = i32::from(call.in.scale * 4194304.0f / call.out.scale).v;
   return map<uint8_t, uint8_t>(call, [=](int q, int) {
     if (q < from_zero) return clamp_u8(to_zero);
-    return clamp_u8(round_shift(wrapped_product(q - from_zero, factor), 22) + to_zero);
+    return clamp_u8(round_shift((q - from_zero) * factor, 22) + to_zero);
   });
 }
 
@@ -70,8 +70,7 @@ uint32_t prelu(const op_call& call) {
     if (!slopes || shift < 0 || shift > 31) return kelp_bad_argument;
     return map<uint8_t, uint8_t>(call, [=](int q, int c) {
       const int32_t d = q - from_zero;
-      const int32_t product = wrapped_product(d, d < 0 ? slopes[c] : multiplier);
-      return clamp_u8(round_shift(product, shift) + to_zero);
+      return clamp_u8(round_shift(int64_t{d} * (d < 0 ? slopes[c] : multiplier), shift) + to_zero);
     });
   }
   if (call.in.dtype != call.out.dtype) return kelp_unsupported;
@@ -186,14 +185,14 @@ uint32_t dequantize(const op_call& call) {
 
 }  // namespace
 
-const kelp_op_type cpu_relu = {.object_size = 36, .run = run_op<relu>};
-const kelp_op_type cpu_relu6 = {.object_size = 40, .run = run_op<relu6>};
-const kelp_op_type cpu_prelu = {.object_size = 4, .run = run_op<prelu>};
-const kelp_op_type cpu_hardswish = {.object_size = 36, .run = run_op<hardswish>};
-const kelp_op_type cpu_elu = {.object_size = 36, .run = run_op<elu>};
-const kelp_op_type cpu_sigmoid = {.object_size = 4, .run = run_op<sigmoid>};
-const kelp_op_type cpu_tanh = {.object_size = 36, .run = run_op<tanh_of>};
-const kelp_op_type cpu_kind14 = {.object_size = 36, .run = run_op<copy>};
-const kelp_op_type cpu_dequantize = {.object_size = 36, .run = run_op<dequantize>};
-const kelp_op_type cpu_math = {.object_size = 36, .run = run_op<math>};
-const kelp_op_type cpu_kind116 = {.object_size = 36, .run = run_op<hard_sigmoid>};
+const kelp_op_type cpu_relu = {.object_size = 36, .run = run_op<relu, reach_depth>};
+const kelp_op_type cpu_relu6 = {.object_size = 40, .run = run_op<relu6, reach_depth>};
+const kelp_op_type cpu_prelu = {.object_size = 4, .run = run_op<prelu, reach_depth>};
+const kelp_op_type cpu_hardswish = {.object_size = 36, .run = run_op<hardswish, reach_depth>};
+const kelp_op_type cpu_elu = {.object_size = 36, .run = run_op<elu, reach_depth>};
+const kelp_op_type cpu_sigmoid = {.object_size = 4, .run = run_op<sigmoid, reach_depth>};
+const kelp_op_type cpu_tanh = {.object_size = 36, .run = run_op<tanh_of, reach_depth>};
+const kelp_op_type cpu_kind14 = {.object_size = 36, .run = run_op<copy, reach_depth>};
+const kelp_op_type cpu_dequantize = {.object_size = 36, .run = run_op<dequantize, reach_depth>};
+const kelp_op_type cpu_math = {.object_size = 36, .run = run_op<math, reach_depth>};
+const kelp_op_type cpu_kind116 = {.object_size = 36, .run = run_op<hard_sigmoid, reach_depth>};

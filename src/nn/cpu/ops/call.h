@@ -13,14 +13,30 @@ struct op_call {
   const kelp_tensor& out;
 };
 
+// What an operator can take besides one output and tensors of four dimensions.
+enum op_reach : uint32_t { reach_plain = 0, reach_depth = 1, reach_outputs = 2 };
+
+inline bool has_depth(kelp_net* net, const kelp_ref_list& tensors) {
+  for (uint32_t i = 0; i < tensors.count; ++i) {
+    if (tensor_at(net, tensors, i)->dims.d > 1) return true;
+  }
+  return false;
+}
+
 // Calls body(op_call) when the first input and output have memory, else returns
-// `missing`.
+// `missing`. 101 for a layer beyond the operator's reach, which would leave results
+// unwritten.
 template <typename Body>
-uint32_t call_op(kelp_net* net, kelp_ref op, kelp_ref ref, uint32_t missing, Body&& body) {
+uint32_t call_op(kelp_net* net, kelp_ref op, kelp_ref ref, uint32_t missing, uint32_t reach,
+                 Body&& body) {
   const auto& layer = *object_at<kelp_layer>(net, ref);
   const kelp_tensor* in = bound_input(net, layer, 0);
   const kelp_tensor* out = bound_output(net, layer);
   if (!in || !out) return missing;
+  if (!(reach & reach_outputs) && layer.outputs.count > 1) return kelp_unsupported;
+  if (!(reach & reach_depth) && (has_depth(net, layer.inputs) || has_depth(net, layer.outputs))) {
+    return kelp_unsupported;
+  }
   return body(op_call{net, op, layer, shape_rule_context(net, ref), *in, *out});
 }
 
@@ -29,9 +45,10 @@ inline bool same_dims(const kelp_dims& a, const kelp_dims& b) {
 }
 
 // The run slot of an operator whose body takes an op_call.
-template <uint32_t (*body)(const op_call&), uint32_t missing = kelp_bad_argument>
+template <uint32_t (*body)(const op_call&), uint32_t reach = reach_plain,
+          uint32_t missing = kelp_bad_argument>
 uint32_t run_op(kelp_net* net, kelp_ref op, kelp_ref layer) {
-  return call_op(net, op, layer, missing, body);
+  return call_op(net, op, layer, missing, reach, body);
 }
 
 // Calls row(n, c, h) for every row of a tensor.

@@ -1,4 +1,5 @@
 // Operators that cut tensors, put borders around them or weave them together.
+#include "nn/core/image_layouts.h"
 #include "nn/cpu/border.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/movement.h"
@@ -87,7 +88,6 @@ uint32_t crop_picture(const op_call& call, int top, int left) {
 
 template <typename Element>
 uint32_t crop_typed(const op_call& call) {
-  constexpr uint32_t packed_vu = 16, packed_uv = 17;
   const uint32_t layout = call.in.layout;
   if (call.in.dtype != call.out.dtype || call.in.dims.n != call.out.dims.n ||
       call.in.dims.c != call.out.dims.c) {
@@ -96,7 +96,7 @@ uint32_t crop_typed(const op_call& call) {
   const int left = std::clamp(call.s.w(8).v, 0, call.in.dims.w);
   const int top = std::clamp(call.s.w(9).v, 0, call.in.dims.h);
   if (layout == kelp_planar) return crop_planes<Element>(call, top, left);
-  if (layout != packed_vu && layout != packed_uv) return kelp_bad_argument;
+  if (layout != picture_y_vu && layout != picture_y_uv) return kelp_bad_argument;
   return crop_picture<Element>(call, top, left);
 }
 
@@ -224,8 +224,9 @@ uint32_t kind45(const op_call& call) {
 
 }  // namespace
 
-const kelp_op_type cpu_slice = {.object_size = 4, .run = run_op<slice>};
+const kelp_op_type cpu_slice = {.object_size = 4,
+                                .run = run_op<slice, reach_depth | reach_outputs>};
 const kelp_op_type cpu_crop = {.object_size = 36, .run = run_op<crop>};
-const kelp_op_type cpu_pad = {.object_size = 36, .run = run_op<pad>};
+const kelp_op_type cpu_pad = {.object_size = 36, .run = run_op<pad, reach_depth>};
 const kelp_op_type cpu_kind40 = {.object_size = 36, .run = run_op<kind40>};
 const kelp_op_type cpu_kind45 = {.object_size = 36, .run = run_op<kind45>};

@@ -28,14 +28,20 @@ struct operand {
   tensor_view<Element> view;
 };
 
-// out[i] = combine(out[i], in[i * step])
+// out[i] = combine(a[i * a_step], b[i * b_step]); out may be one of them.
 template <typename Element, typename Combine>
-void fold(Element* out, const Element* in, int step, int count, Combine combine) {
-  if (step == 0) {
-    const Element value = in[0];
-    for (int i = 0; i < count; ++i) out[i] = combine(out[i], value);
+void combine_rows(const Element* a, int a_step, const Element* b, int b_step, Element* out,
+                  int count, Combine combine) {
+  if (a_step == 0 && b_step == 0) {
+    std::fill_n(out, count, combine(a[0], b[0]));
+  } else if (a_step == 0) {
+    const Element value = a[0];
+    for (int i = 0; i < count; ++i) out[i] = combine(value, b[i]);
+  } else if (b_step == 0) {
+    const Element value = b[0];
+    for (int i = 0; i < count; ++i) out[i] = combine(a[i], value);
   } else {
-    for (int i = 0; i < count; ++i) out[i] = combine(out[i], in[i]);
+    for (int i = 0; i < count; ++i) out[i] = combine(a[i], b[i]);
   }
 }
 
@@ -45,26 +51,28 @@ void combine_all(const kelp_tensor& out, const std::optional<operand<Element>>* 
   const tensor_view<Element> to(out);
   for_each_row(to.dims, [&](int n, int c, int h) {
     Element* row = to.row(n, c, h);
-    fold(row, in[0]->row(n, c, h), in[0]->step(), to.dims.w,
-         [](Element, Element value) { return value; });
-    for (uint32_t i = 1; i < count; ++i) {
-      fold(row, in[i]->row(n, c, h), in[i]->step(), to.dims.w, combine);
+    combine_rows(in[0]->row(n, c, h), in[0]->step(), in[1]->row(n, c, h), in[1]->step(), row,
+                 to.dims.w, combine);
+    for (uint32_t i = 2; i < count; ++i) {
+      combine_rows(row, 1, in[i]->row(n, c, h), in[i]->step(), row, to.dims.w, combine);
     }
   });
 }
 
 template <typename Element>
-uint32_t run_float(const shape_rule_context& s, kelp_net* net, const kelp_layer& layer,
-                   const kelp_tensor& out) {
-  const uint32_t count = layer.inputs.count;
+uint32_t run_float(const op_call& call) {
+  const kelp_tensor& out = call.out;
+  const uint32_t count = call.layer.inputs.count;
   std::optional<operand<Element>> in[max_inputs];
   for (uint32_t i = 0; i < count; ++i) {
-    const kelp_tensor* tensor = bound_input(net, layer, i);
+    const kelp_tensor* tensor = bound_input(call.net, call.layer, i);
     if (!tensor) return kelp_not_ready;
     if (tensor->dtype != out.dtype) return kelp_unsupported;
     in[i].emplace(*tensor);
+    // An input that shares the output's memory must be read first.
+    if (i > 1 && tensor->ptr == out.ptr) std::swap(in[0], in[i]);
   }
-  switch (s.w(8).v) {
+  switch (call.s.w(8).v) {
     case product:
     case product_too:
       combine_all(out, in, count, [](Element a, Element b) -> Element { return a * b; });
@@ -88,13 +96,15 @@ uint32_t run_float(const shape_rule_context& s, kelp_net* net, const kelp_layer&
     default:
       return kelp_unsupported;
   }
-  return activate_output<Element>(net, layer, out, static_cast<uint32_t>(s.w(20).v));
+  return activate_output<Element>(call.net, call.layer, out, static_cast<uint32_t>(call.s.w(20).v));
 }
 
 // Fixed point: each input's distance from its zero point, weighted, summed or
 // multiplied, and brought to the output's scale.
-uint32_t run_quantised(const shape_rule_context& s, kelp_net* net, const kelp_layer& layer,
-                       const kelp_tensor& out) {
+uint32_t run_quantised(const op_call& call) {
+  const shape_rule_context& s = call.s;
+  kelp_net* net = call.net;
+  const kelp_layer& layer = call.layer;
   const int operation = s.w(8).v, shift = s.w(19).v;
   const uint32_t count = layer.inputs.count;
   if (operation == maximum) return kelp_unsupported;
@@ -104,7 +114,7 @@ uint32_t run_quantised(const shape_rule_context& s, kelp_net* net, const kelp_la
   }
   const bool adds = operation == sum;
   const bool in_floats = count > 2 && net->revision < wide_revision;
-  const tensor_view<uint8_t> to(out);
+  const tensor_view<uint8_t> to(call.out);
   for (uint32_t i = 0; i < count; ++i) {
     const kelp_tensor* tensor = bound_input(net, layer, i);
     if (!tensor) return kelp_not_ready;
@@ -151,22 +161,20 @@ uint32_t run_quantised(const shape_rule_context& s, kelp_net* net, const kelp_la
   return kelp_ok;
 }
 
-uint32_t run(kelp_net* net, kelp_ref, kelp_ref ref) {
-  const auto& layer = *object_at<kelp_layer>(net, ref);
-  const shape_rule_context s(net, ref);
-  const kelp_tensor* out = bound_output(net, layer);
-  if (!out) return kelp_not_ready;
-  if (layer.inputs.count < 2 || layer.inputs.count > max_inputs) return kelp_bad_argument;
-  return for_element_type(out->dtype, [&](auto element) -> uint32_t {
+uint32_t combine(const op_call& call) {
+  const uint32_t inputs = call.layer.inputs.count;
+  if (inputs < 2 || inputs > max_inputs) return kelp_bad_argument;
+  return for_element_type(call.out.dtype, [&](auto element) -> uint32_t {
     using Element = decltype(element);
     if constexpr (is_float_element<Element>) {
-      return run_float<Element>(s, net, layer, *out);
+      return run_float<Element>(call);
     } else {
-      return run_quantised(s, net, layer, *out);
+      return run_quantised(call);
     }
   });
 }
 
 }  // namespace
 
-const kelp_op_type cpu_eltwise = {.object_size = 40, .run = run};
+const kelp_op_type cpu_eltwise = {.object_size = 40,
+                                  .run = run_op<combine, reach_plain, kelp_not_ready>};

@@ -1,5 +1,6 @@
 // The input operator: brings the caller's buffer into the network's first tensor,
 // or lets the tensor take the buffer as it is.
+#include "nn/core/image_layouts.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/io.h"
 
@@ -8,8 +9,9 @@ namespace {
 // A picture that the tensor can take over: luma and chroma must lie alike.
 bool can_adopt_picture(const kelp_binding& user, const kelp_tensor& tensor) {
   const int64_t row = round_up(user.dims.w, user.align[0]);
-  return user.layout == tensor.layout && user.layout != 25 && (user.layout & ~1u) != 24 &&
-         user.layout != 23 && user.dims.n == 1 && row == round_up(user.dims.w, tensor.align[3]) &&
+  const bool has_chroma_planes = user.layout >= picture_y_v_u && user.layout <= picture_y_u_v_422;
+  return user.layout == tensor.layout && !has_chroma_planes && user.dims.n == 1 &&
+         row == round_up(user.dims.w, tensor.align[3]) &&
          (user.dims.c == 1 || round_up(user.dims.h * row, user.align[1]) == user.dims.h * row);
 }
 
@@ -57,7 +59,8 @@ uint32_t run(kelp_net* net, kelp_ref, kelp_ref layer_ref) {
       return tensor->ptr ? copy_picture(user, tensor, kelp_direction::to_tensor)
                          : uint32_t{kelp_not_ready};
     }
-    if (user.dims.c != (user.layout == 16 || user.layout == 17 ? 2 : 1)) return kelp_bad_argument;
+    if (user.dims.c != (user.layout == picture_y_vu || user.layout == picture_y_uv ? 2 : 1))
+      return kelp_bad_argument;
     tensor->ptr = user.user_data;
     return kelp_ok;
   }

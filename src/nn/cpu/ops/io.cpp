@@ -59,13 +59,13 @@ int picture_planes(const kelp_binding& user, const kelp_tensor& tensor, bool fro
   const int64_t half_row = round_up(w / 2, user.align[0]);
   planes[0] = {0, 0, row, tensor_row, h, w, false};
   switch (user.layout) {
-    case 16:
-    case 17:
+    case picture_y_vu:
+    case picture_y_uv:
       planes[1] = {
           chroma, tensor_chroma, row, tensor_row, chroma_rows, w, tensor.layout != user.layout};
       return 2;
-    case 23:
-    case 24: {
+    case picture_y_v_u:
+    case picture_y_u_v: {
       const int64_t second = chroma + round_up(half_row * (h / 2), user.align[1]);
       const int64_t pitch = from_tensor ? tensor_row : tensor_row / 2;
       const int64_t tensor_second =
@@ -106,22 +106,23 @@ void restore_memory(kelp_net* net, kelp_ref tensor) {
 }
 
 bool is_picture_layout(uint32_t layout) {
-  return layout == 16 || layout == 17 || (layout >= 23 && layout <= 26) || layout == 46 ||
+  return layout == picture_y_vu || layout == picture_y_uv ||
+         (layout >= picture_y_v_u && layout <= picture_plane) || layout == picture_row ||
          (layout >= plane_y && layout <= plane_uv + 1);
 }
 
 uint32_t copy_picture(const kelp_binding& user, kelp_tensor* tensor, kelp_direction direction) {
   const bool from_tensor = direction == kelp_direction::from_tensor;
   const uint32_t layout = user.layout;
-  const bool one_plane = layout == 26 || layout >= plane_y;
-  if (from_tensor && layout > 26) return kelp_unsupported;
+  const bool one_plane = layout == picture_plane || layout >= plane_y;
+  if (from_tensor && layout > picture_plane) return kelp_unsupported;
   if (layout >= plane_y && layout <= plane_uv + 1 && tensor->layout != layout) {
     return kelp_unsupported;
   }
   if (user.dims.c != (one_plane ? 1 : 2)) return kelp_bad_argument;
-  if (layout == 16 || layout == 17) {
-    const bool known = tensor->layout == 16 || (tensor->layout == 17 && layout == 17) ||
-                       (tensor->layout == 17 && !from_tensor);
+  if (layout == picture_y_vu || layout == picture_y_uv) {
+    const bool known = tensor->layout == picture_y_vu ||
+                       (tensor->layout == picture_y_uv && (layout == picture_y_uv || !from_tensor));
     if (!known) return kelp_unsupported;
   }
   const int w = user.dims.w, h = user.dims.h;
@@ -154,7 +155,7 @@ uint32_t copy_picture(const kelp_binding& user, kelp_tensor* tensor, kelp_direct
                   p.swap);
       }
     }
-    if (layout != 25) continue;
+    if (layout != picture_y_u_v_422) continue;
     // 4:2:2: two chroma rows of half width share one row of the tensor.
     const int64_t half_row = round_up(w / 2, user.align[0]);
     const int64_t first = round_up(h * row, user.align[1]);

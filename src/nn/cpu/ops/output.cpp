@@ -5,11 +5,9 @@
 #include "nn/cpu/capacity.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/io.h"
+#include "nn/cpu/ops/packing.h"
 
 namespace {
-
-constexpr uint32_t kind_pack = 64;    // rearranges a result for its reader
-constexpr uint32_t kind_unpack = 67;  // the reverse; can write to the caller's buffer
 
 kelp_tensor* result_of(kelp_net* net, kelp_ref layer) {
   return tensor_at(net, object_at<kelp_layer>(net, layer)->inputs, 0);
@@ -24,13 +22,8 @@ bool same_geometry(const kelp_binding& user, const kelp_tensor& tensor) {
   return user.dtype == tensor.dtype && same_geometry(user_strides(user), tensor_strides(tensor));
 }
 
-// A tensor takes the caller's element type when its place in the workspace holds it.
-bool retype(kelp_tensor* tensor, uint32_t dtype) {
-  kelp_tensor retyped = *tensor;
-  retyped.dtype = dtype;
-  if (tensor->data && kelp_tensor_bytes(retyped) > tensor->capacity) return false;
-  tensor->dtype = dtype;
-  return true;
+bool is_made_by(kelp_net* net, const kelp_tensor& tensor, uint32_t kind) {
+  return tensor.producer && type_of<kelp_layer_type>(net, tensor.producer)->kind == kind;
 }
 
 // Lets a layer that only rearranges write straight into the caller's buffer.
@@ -38,12 +31,9 @@ uint32_t prepare(kelp_net* net, kelp_ref, kelp_ref layer_ref) {
   const kelp_binding& user = object_at<kelp_output_layer>(net, layer_ref)->user;
   kelp_tensor* tensor = result_of(net, layer_ref);
   if (!tensor) return kelp_bad_argument;
-  if (!tensor->producer || type_of<kelp_layer_type>(net, tensor->producer)->kind != kind_unpack) {
-    return kelp_ok;
-  }
+  if (!is_made_by(net, *tensor, kind_unpack)) return kelp_ok;
   restore_memory(net, element(net, object_at<kelp_layer>(net, layer_ref)->inputs, 0));
-  const int32_t mode = object_at<int32_t>(net, tensor->producer)[9];
-  if (mode >= 8 && mode <= 10) {
+  if (may_share(object_at<int32_t>(net, tensor->producer)[9])) {
     const kelp_ref_list& sources = object_at<kelp_layer>(net, tensor->producer)->inputs;
     kelp_tensor* source = tensor_at(net, sources, 0);
     if (!source) return kelp_bad_argument;
@@ -63,14 +53,16 @@ uint32_t prepare(kelp_net* net, kelp_ref, kelp_ref layer_ref) {
 // 0 when the pair of types and layouts is supported.
 uint32_t check_pair(const kelp_binding& user, const kelp_tensor& tensor, bool unpacked) {
   const uint32_t to = user.dtype, from = tensor.dtype;
-  const bool plain = user.layout == kelp_planar || user.layout == kelp_interleaved;
+  // These layouts have no place for a depth.
+  const bool plain =
+      (user.layout == kelp_planar || user.layout == kelp_interleaved) && tensor.dims.d <= 1;
   const bool from_planar = tensor.layout == kelp_planar;
   bool known;
   if (user.layout == kelp_planar5) {
     known = to == from && ((to == kelp_f32 && from_planar) || tensor.layout == kelp_planar5) &&
             (to == kelp_f32 || to == kelp_u8);
   } else if (to == kelp_i32) {
-    known = user.layout == kelp_planar && from_planar && element_bytes(from) == 4;
+    known = plain && user.layout == kelp_planar && from_planar && element_bytes(from) == 4;
   } else if (to == kelp_u16) {
     known = plain && (from_planar || unpacked) && from == kelp_u16;
   } else {
@@ -87,17 +79,14 @@ uint32_t run(kelp_net* net, kelp_ref, kelp_ref layer_ref) {
   if (!tensor->ptr) return kelp_not_ready;
   if (user.user_data == tensor->ptr) return kelp_ok;
 
-  const bool unpacked =
-      tensor->producer && type_of<kelp_layer_type>(net, tensor->producer)->kind == kind_unpack;
+  const bool unpacked = is_made_by(net, *tensor, kind_unpack);
   if (!user.user_data) {
     // A caller without a buffer may read the tensor where it lies.
     if (!unpacked || !same_arrangement(user, *tensor)) return kelp_not_ready;
     user.user_data = tensor->ptr;
     return kelp_ok;
   }
-  const uint32_t layers = net->layers.count;
-  const kelp_ref last = layers ? element(net, net->layers, layers - 1) : 0;
-  if (last && type_of<kelp_layer_type>(net, last)->kind == kind_pack) {
+  if (is_made_by(net, *tensor, kind_device_pack) && user.dtype == tensor->dtype) {
     const kelp_dims& d = tensor->dims;
     const int64_t bytes = int64_t{d.c} * d.h * d.w * element_bytes(tensor->dtype);
     std::memcpy(reinterpret_cast<void*>(user.user_data), reinterpret_cast<void*>(tensor->ptr),

@@ -1,18 +1,16 @@
 // Moves tensors between the CPU's padded planes and the arrangements of callers
 // and other devices.
+#include "nn/cpu/ops/packing.h"
+
 #include <cstring>
 
+#include "nn/cpu/capacity.h"
 #include "nn/cpu/environment.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/movement.h"
 #include "platform/memory.h"
 
 namespace {
-
-// What a packing layer does, by its word 9.
-bool is_for_device(int32_t mode) { return mode == 0 || mode == 1 || mode == 5; }
-bool may_share(int32_t mode) { return mode >= 8 && mode <= 10; }
-constexpr int32_t reinterleave = 2, repad = 3;
 
 // Elements of a dense tensor, channel by channel.
 kelp_strides dense_strides(const kelp_dims& d) {
@@ -118,7 +116,9 @@ uint32_t pack(const op_call& call) {
   if (may_share(mode)) {
     const bool shares = same_arrangement(call);
     if (!shares && !interleaves) return kelp_bad_argument;
-    tensor_at(call.net, call.layer.outputs, 0)->dtype = call.in.dtype;
+    if (!retype(tensor_at(call.net, call.layer.outputs, 0), call.in.dtype)) {
+      return kelp_bad_argument;
+    }
     if (shares) return share(call);
   } else if (mode != reinterleave && mode != repad) {
     return kelp_bad_argument;
@@ -195,6 +195,14 @@ uint32_t unpack(const op_call& call) {
 }
 
 }  // namespace
+
+bool retype(kelp_tensor* tensor, uint32_t dtype) {
+  kelp_tensor retyped = *tensor;
+  retyped.dtype = dtype;
+  if (tensor->data && kelp_tensor_bytes(retyped) > tensor->capacity) return false;
+  tensor->dtype = dtype;
+  return true;
+}
 
 const kelp_op_type cpu_kind66 = {.object_size = 36, .run = run_op<pack>};
 const kelp_op_type cpu_kind67 = {.object_size = 36, .run = run_op<unpack>};

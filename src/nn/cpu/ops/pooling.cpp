@@ -145,10 +145,13 @@ uint32_t pool(const op_call& call, const kelp_pads& pads, const kelp_pads& count
   const int method = s.w(21).v;
   const bool quantised = in.dtype == kelp_u8;
   const kelp_tensor* places = nullptr;
-  if (call.layer.outputs.count == 2 && !quantised) {
+  if (call.layer.outputs.count > 1) {
+    if (quantised || call.layer.outputs.count > 2) return kelp_unsupported;
     if (method != max_method) return kelp_unsupported;
     places = bound_output(call.net, call.layer, 1);
-    if (!places || places->dtype != in.dtype) return kelp_bad_argument;
+    if (!places || places->dtype != in.dtype || !same_dims(places->dims, out.dims)) {
+      return kelp_bad_argument;
+    }
   }
   if ((method != max_method && method != average_method) || !are_usable(s)) {
     return kelp_bad_argument;
@@ -184,7 +187,7 @@ uint32_t run(kelp_net* net, kelp_ref op, kelp_ref ref) {
   if (!in.ptr && is_padded(pads) && (in.dtype == kelp_f32 || in.dtype == kelp_f16)) {
     return kelp_no_input;
   }
-  return call_op(net, op, ref, kelp_bad_argument,
+  return call_op(net, op, ref, kelp_bad_argument, reach_outputs,
                  [&](const op_call& call) { return pool(call, pads, counted); });
 }
 

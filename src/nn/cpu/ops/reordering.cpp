@@ -214,15 +214,16 @@ uint32_t strided_slice(const op_call& call) {
 
 }  // namespace
 
-const kelp_op_type cpu_permute = {.object_size = 4, .run = run_op<permute>};
-const kelp_op_type cpu_transpose = {.object_size = 40, .run = run_op<transpose>};
-const kelp_op_type cpu_transpose_5d = {.object_size = 40, .run = run_op<transpose>};
-const kelp_op_type cpu_reshape = {.object_size = 8, .run = run_op<reshape_layer>};
-const kelp_op_type cpu_reshape_5d = {.object_size = 8, .run = run_op<reshape_layer>};
-const kelp_op_type cpu_flatten = {.object_size = 4, .run = run_op<flatten>};
+const kelp_op_type cpu_permute = {.object_size = 4, .run = run_op<permute, reach_depth>};
+const kelp_op_type cpu_transpose = {.object_size = 40, .run = run_op<transpose, reach_depth>};
+const kelp_op_type cpu_transpose_5d = {.object_size = 40, .run = run_op<transpose, reach_depth>};
+const kelp_op_type cpu_reshape = {.object_size = 8, .run = run_op<reshape_layer, reach_depth>};
+const kelp_op_type cpu_reshape_5d = {.object_size = 8, .run = run_op<reshape_layer, reach_depth>};
+const kelp_op_type cpu_flatten = {.object_size = 4, .run = run_op<flatten, reach_depth>};
 const kelp_op_type cpu_space_to_depth = {.object_size = 36, .run = run_op<space_to_depth>};
 const kelp_op_type cpu_depth_to_space = {.object_size = 36, .run = run_op<depth_to_space>};
 const kelp_op_type cpu_shufflechannel = {.object_size = 4, .run = run_op<shuffle_channels>};
-const kelp_op_type cpu_tile = {.object_size = 36, .run = run_op<tile>};
-const kelp_op_type cpu_tile_quant = {.object_size = 36, .run = run_op<tile>};
-const kelp_op_type cpu_strided_slice = {.object_size = 36, .run = run_op<strided_slice>};
+const kelp_op_type cpu_tile = {.object_size = 36, .run = run_op<tile, reach_depth>};
+const kelp_op_type cpu_tile_quant = {.object_size = 36, .run = run_op<tile, reach_depth>};
+const kelp_op_type cpu_strided_slice = {.object_size = 36,
+                                        .run = run_op<strided_slice, reach_depth>};

@@ -181,6 +181,11 @@ uint32_t gather(const op_call& call) {
   const tensor_view<float> data(call.in), out(call.out);
   const tensor_view<int32_t> places(*indexes);
   const kelp_dims& d = out.dims;
+  const auto listed = [&](int i) {
+    const kelp_dims& l = places.dims;
+    const int row = i / l.w, channel = row / l.h;
+    return places.row(channel / l.c, channel % l.c, row % l.h)[i % l.w];
+  };
   const int extents[] = {data.dims.n, data.dims.c, data.dims.h, data.dims.w};
   const int results[] = {d.n, d.c, d.h, d.w};
   if (!by_list && !same_dims(places.dims, d)) return kelp_bad_argument;
@@ -192,7 +197,7 @@ uint32_t gather(const op_call& call) {
     for_each_row(d, [&](int n, int c, int h) {
       for (int w = 0; w < d.w && !status; ++w) {
         int at[] = {n, c, h, w};
-        at[axis.v] = by_list ? places.data[at[axis.v]] : places.row(n, c, h)[w];
+        at[axis.v] = by_list ? listed(at[axis.v]) : places.row(n, c, h)[w];
         for (int k = 0; k < 4; ++k) {
           if (at[k] < 0 || at[k] >= extents[k]) status = kelp_bad_argument;
         }

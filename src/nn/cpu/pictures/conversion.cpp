@@ -1,13 +1,12 @@
 // Whole pictures between luma with chroma and planes of red, green and blue.
 #include <cmath>
 
+#include "nn/core/image_layouts.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/pictures/colour.h"
 #include "nn/cpu/pictures/yuv_picture.h"
 
 namespace {
-
-constexpr uint32_t packed_yvu = 23;  // layout of a picture with its planes in one buffer
 
 // Colours as they come, neither rounded nor limited.
 void store_colour(const colour_rows<float>& to, int x, float y, float u, float v) {
@@ -46,7 +45,7 @@ uint32_t to_rgb(const op_call& call) {
   if (!floats && call.out.dtype != kelp_u8) return kelp_unsupported;
   yuv_pictures pictures;
   const kelp_dims& d = call.out.dims;
-  if (form == yuv_form::y_v_u && call.layer.inputs.count == 1 && call.in.layout != packed_yvu) {
+  if (form == yuv_form::y_v_u && call.layer.inputs.count == 1 && call.in.layout != picture_y_v_u) {
     return kelp_unsupported;
   }
   // Pairs may follow their luma rows within one channel: then only the output
@@ -141,8 +140,10 @@ uint32_t write_yuv(const op_call& call, yuv_target target) {
         if (x & 1) {
           chroma.u[start + (x >> 1) * chroma.step] = colour.u;
           chroma.v[start + (x >> 1) * chroma.step] = colour.v;
-        } else if (in_one_row && x == width - 1) {
-          chroma.u[start + (x >> 1) * chroma.step] = colour.u;
+        } else if (x == width - 1) {
+          // Of a last pixel without a pair, only the first sample lies inside the row.
+          (in_one_row ? chroma.u : chroma.v)[start + (x >> 1) * chroma.step] =
+              in_one_row ? colour.u : colour.v;
         }
       }
     }

@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr uint32_t packed_vu = 16, packed_uv = 17;  // layouts of one-buffer pictures
-
 // Chroma of pictures that are too small to have any.
 constexpr uint8_t neutral = 128;
 
@@ -88,7 +86,7 @@ uint32_t find_pictures(const op_call& call, yuv_form form, yuv_pictures* picture
   p.y_step = 1;
 
   if (count == 1) {
-    const bool known = luma.layout == packed_vu || luma.layout == packed_uv;
+    const bool known = luma.layout == picture_y_vu || luma.layout == picture_y_uv;
     if (form == yuv_form::y_uv && !known) return kelp_unsupported;
     if (height == 0) height = d.h;
     const int width = in_one_row ? d.w / 2 : d.w;
@@ -100,7 +98,7 @@ uint32_t find_pictures(const op_call& call, yuv_form form, yuv_pictures* picture
     if (plane + chroma > strides.n || width < 1) return kelp_bad_argument;
     p.width = width;
     p.height = height;
-    set_packed_chroma(&p, form, luma.layout == packed_vu);
+    set_packed_chroma(&p, form, luma.layout == picture_y_vu);
     return kelp_ok;
   }
 

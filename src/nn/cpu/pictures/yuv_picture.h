@@ -38,6 +38,7 @@ struct yuv_pictures {
   yuv_picture operator[](int n) const {
     yuv_picture picture = first;
     picture.y += n * luma_item;
+    if (first.chroma_step == 0) return picture;  // all share one neutral sample
     picture.u += n * chroma_item;
     picture.v += n * chroma_item;
     return picture;

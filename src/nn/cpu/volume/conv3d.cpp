@@ -264,9 +264,9 @@ class convolution3d {
 // Whether an axis has usable words, and windows for that many outputs.
 bool fits(const conv3d_layer& layer, const volume_axis& axis, int extent, int count) {
   constexpr int most = 1 << 15;
-  const auto is_size = [](int value) { return value >= 0 && value < most; };
-  return is_size(axis.kernel - 1) && is_size(axis.stride - 1) && is_size(axis.dilation - 1) &&
-         is_size(axis.before) && is_size(axis.after) &&
+  const auto in_range = [](int value, int least) { return value >= least && value <= most; };
+  return in_range(axis.kernel, 1) && in_range(axis.stride, 1) && in_range(axis.dilation, 1) &&
+         in_range(axis.before, 0) && in_range(axis.after, 0) &&
          border_fits(layer.outside, std::max(axis.before, axis.after), extent) &&
          int64_t{count - 1} * axis.stride + int64_t{axis.kernel - 1} * axis.dilation + 1 <=
              int64_t{extent} + axis.before + axis.after;
@@ -310,4 +310,4 @@ uint32_t conv3d(const op_call& call) {
 
 }  // namespace
 
-const kelp_op_type cpu_conv3d = {.object_size = 40, .run = run_op<conv3d>};
+const kelp_op_type cpu_conv3d = {.object_size = 40, .run = run_op<conv3d, reach_depth>};

@@ -15,18 +15,27 @@ const Element* item_of(const op_call& call, uint32_t input, int64_t offset) {
          offset;
 }
 
-// More than two inputs are added in pairs, the first half's with the second's.
+// More than two inputs are added in pairs, the first half's with the second's. An input
+// that shares the output's memory changes places with the first: the first pair is read
+// before anything is written.
 void add_floats(const op_call& call, int64_t offset, int64_t count) {
   const uint32_t inputs = call.layer.inputs.count, half = inputs / 2;
   float* y = reinterpret_cast<float*>(call.out.ptr) + offset;
-  std::fill_n(y, count, 0.0f);
-  for (uint32_t k = 0; k < half; ++k) {
-    const float* a = item_of<float>(call, k, offset);
-    const float* b = item_of<float>(call, k + half, offset);
+  uint32_t shared = 0;
+  for (uint32_t k = 0; k < inputs; ++k) {
+    if (k != half && item_of<float>(call, k, offset) == y) shared = k;
+  }
+  const auto input = [&](uint32_t k) {
+    return item_of<float>(call, k == 0 ? shared : k == shared ? 0 : k, offset);
+  };
+  const float *first = input(0), *second = input(half);
+  for (int64_t i = 0; i < count; ++i) y[i] = first[i] + (0.0f + second[i]);
+  for (uint32_t k = 1; k < half; ++k) {
+    const float *a = input(k), *b = input(k + half);
     for (int64_t i = 0; i < count; ++i) y[i] = a[i] + (y[i] + b[i]);
   }
   if (inputs % 2 != 0) {
-    const float* last = item_of<float>(call, inputs - 1, offset);
+    const float* last = input(inputs - 1);
     for (int64_t i = 0; i < count; ++i) y[i] += last[i];
   }
 }
@@ -38,12 +47,12 @@ void add_bytes(const op_call& call, int64_t offset, int64_t count) {
     int64_t sums[block] = {};
     for (uint32_t k = 0; k < call.layer.inputs.count; ++k) {
       const uint8_t* x = item_of<uint8_t>(call, k, offset + left);
-      const int32_t zero = tensor_at(call.net, call.layer.inputs, k)->zero_point;
+      const int32_t zero = zero_point_of(*tensor_at(call.net, call.layer.inputs, k));
       const int64_t weight = call.s.w(9 + static_cast<int>(k)).v;
       for (int i = 0; i < length; ++i) sums[i] += (x[i] - zero) * weight;
     }
     for (int i = 0; i < length; ++i) {
-      y[left + i] = clamp_u8(round_shift(sums[i], call.s.w(19).v) + call.out.zero_point);
+      y[left + i] = clamp_u8(round_shift(sums[i], call.s.w(19).v) + zero_point_of(call.out));
     }
   }
 }
@@ -80,4 +89,4 @@ uint32_t add(const op_call& call) {
 
 }  // namespace
 
-const kelp_op_type cpu_eltwise_5d = {.object_size = 40, .run = run_op<add>};
+const kelp_op_type cpu_eltwise_5d = {.object_size = 40, .run = run_op<add, reach_depth>};

@@ -99,9 +99,9 @@ uint32_t kind65(const op_call& call) {
                            word(8)};
   const auto is_usable = [](const pooled_axis& axis, int count) {
     constexpr int most = 1 << 15;
-    const auto is_size = [](int value) { return value >= 0 && value < most; };
-    return is_size(axis.kernel - 1) && is_size(axis.stride) && is_size(axis.before) &&
-           is_size(axis.after) && int64_t{count} * axis.stride < INT32_MAX - 2 * most;
+    const auto in_range = [](int value, int least) { return value >= least && value <= most; };
+    return in_range(axis.kernel, 1) && in_range(axis.stride, 0) && in_range(axis.before, 0) &&
+           in_range(axis.after, 0) && int64_t{count} * axis.stride < INT32_MAX - 2 * most;
   };
   if (!is_usable(v.d, to.d) || !is_usable(v.h, to.h) || !is_usable(v.w, to.w)) {
     return kelp_bad_argument;
@@ -117,4 +117,4 @@ uint32_t kind65(const op_call& call) {
 
 }  // namespace
 
-const kelp_op_type cpu_kind65 = {.object_size = 44, .run = run_op<kind65>};
+const kelp_op_type cpu_kind65 = {.object_size = 44, .run = run_op<kind65, reach_depth>};
