@@ -62,12 +62,22 @@ class reader {
     return codes.at(layer.at("activation"));
   }
 
-  // Convolution and deconvolution keep the same parameters in the same words.
-  static void set_window(layer_words words, const json& layer, int32_t channels) {
-    words.set(12, {layer.at("group"), channels, layer.at("kernel")[0], layer.at("kernel")[1],
-                   layer.at("stride")[0], layer.at("stride")[1], layer.at("dilation")[0],
-                   layer.at("dilation")[1], layer.at("pads")[0], layer.at("pads")[1],
-                   layer.at("pads")[2], layer.at("pads")[3], 1});
+  static void set_pair(const json& values, int32_t* h, int32_t* w) {
+    *h = values[0];
+    *w = values[1];
+  }
+  static void set_window(kelp_window_params* window, const json& layer, int32_t channels) {
+    window->group = layer.at("group");
+    window->num_output = channels;
+    set_pair(layer.at("kernel"), &window->kernel_h, &window->kernel_w);
+    set_pair(layer.at("stride"), &window->stride_h, &window->stride_w);
+    set_pair(layer.at("dilation"), &window->dilation_h, &window->dilation_w);
+    const json& pads = layer.at("pads");
+    window->pad_top = pads[0];
+    window->pad_left = pads[1];
+    window->pad_bottom = pads[2];
+    window->pad_right = pads[3];
+    window->bias_term = 1;
   }
 
   tensor add(const json& layer, const std::vector<tensor>& inputs) {
@@ -84,11 +94,14 @@ class reader {
       return net_.add(
           spreads ? kind_deconvolution : kind_convolution, inputs,
           [&](layer_words words) {
-            set_window(words, layer, out.c);
             if (spreads) {
-              words.set_byte(135, static_cast<uint8_t>(activation(layer)));
+              auto& p = words.params<kelp_deconv_params>();
+              set_window(&p.window, layer, out.c);
+              p.activation = static_cast<uint32_t>(activation(layer));
             } else {
-              words.set(34, activation(layer));
+              auto& p = words.params<kelp_conv_params>();
+              set_window(&p.window, layer, out.c);
+              p.fused_activation = activation(layer);
             }
           },
           weighted({out.c, in.c / group, layer.at("kernel")[0], layer.at("kernel")[1], 1}));
@@ -97,31 +110,43 @@ class reader {
       return net_.add(
           kind_innerproduct, inputs,
           [&](layer_words words) {
-            words.set(10, {out.c, 1, 1, out.c, 1, 1, activation(layer), 0});
+            auto& p = words.params<kelp_innerproduct_params>();
+            p.num_output = p.output_c = out.c;
+            p.bias_term = 1;
+            p.activation = activation(layer);
           },
           weighted({out.c, in.c * in.h * in.w, 1, 1, 1}));
     }
     if (kind == "sum") {
-      return net_.add(kind_eltwise, inputs,
-                      [&](layer_words words) { words.set(8, 1).set(20, activation(layer)); });
+      return net_.add(kind_eltwise, inputs, [&](layer_words words) {
+        words.params<kelp_eltwise_params>().activation = activation(layer);
+      });
     }
     if (kind == "upsample") {
-      return net_.add(kind_upsample, inputs,
-                      [&](layer_words words) { words.set(9, int32_t{layer.at("scale")}); });
+      return net_.add(kind_upsample, inputs, [&](layer_words words) {
+        words.params<kelp_upsample_params>().factor = layer.at("scale");
+      });
     }
     if (kind == "global_average_pooling") {
-      return net_.add(kind_pooling, inputs, [&](layer_words words) { words.set(20, {1, 1}); });
+      return net_.add(kind_pooling, inputs, [&](layer_words words) {
+        words.params<kelp_pooling_params>().global_pooling = 1;
+        words.params<kelp_pooling_params>().method = 1;
+      });
     }
     if (kind == "softmax") {
-      return net_.add(kind_softmax, inputs, [&](layer_words words) { words.set(8, 1); });
+      return net_.add(kind_softmax, inputs);
     }
     if (kind == "concatenation") {
-      return net_.add(kind_concat, inputs,
-                      [&](layer_words words) { words.set(8, int32_t{layer.at("axis")}); });
+      return net_.add(kind_concat, inputs, [&](layer_words words) {
+        words.params<kelp_concat_params>().axis = layer.at("axis");
+      });
     }
     if (kind == "resize_bilinear") {
       return net_.add(kind_resize_bilinear, inputs, [&](layer_words words) {
-        words.set(8, int32_t{layer.at("align_corners").get<bool>()}).set(10, {out.h, out.w});
+        auto& p = words.params<kelp_resize_bilinear_params>();
+        p.align_corners = layer.at("align_corners").get<bool>();
+        p.out_h = out.h;
+        p.out_w = out.w;
       });
     }
     throw std::runtime_error("unknown layer kind " + kind);

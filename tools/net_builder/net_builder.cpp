@@ -3,24 +3,17 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <map>
 #include <stdexcept>
 
 #include "nn/core/arena.h"
-#include "nn/core/driver.h"
-#include "nn/core/interfaces.h"
-#include "nn/cpu/capacity.h"
-#include "nn/cpu/environment.h"
-#include "nn/cpu/ops/packing.h"
-#include "nn/cpu/selector.h"
-#include "nn/vulkan/back_end.h"
+#include "nn/core/building.h"
+#include "nn/core/device.h"
 
 namespace {
 
 constexpr uint32_t arena_bytes = 4u << 20;
 constexpr uint32_t constants_start = 128;  // in the weights
 constexpr uint32_t whole_workspace = 0xC0000000;
-constexpr uint32_t general_convolution = 0x6d;
 
 [[noreturn]] void fail(const std::string& what) {
   throw std::runtime_error("net_builder: " + what);
@@ -173,103 +166,26 @@ std::vector<kelp_ref> net_builder::all_layers() {
   return layers;
 }
 
-void net_builder::create_operators() {
-  for (const kelp_ref ref : all_layers()) {
-    uint32_t status = kelp_cpu_create_op(nullptr, net(), ref);
-    auto* layer = object_at<kelp_layer>(net(), ref);
-    if (type_of<kelp_layer_type>(net(), ref)->kind == kind_convolution &&
-        net()->scratch_tensor == 0) {
-      // The fast operator wants weights in an order of its own.
-      if (layer->op) kelp_object_destroy(net(), layer->op);
-      layer->op = kelp_object_create(net(), general_convolution);
-      status = layer->op ? kelp_ok : kelp_no_memory;
-    }
-    if (status) fail("no operator for " + name_of(net(), ref));
-  }
-}
-
-// Buffers whose lives don't overlap share memory.
-void net_builder::plan_buffers() {
+// Has the device plan the network, with room for constants that it adds.
+void net_builder::plan() {
   kelp_net* n = net();
-  if (kelp_cpu_device_ops.create_env(nullptr, n, &n->env)) fail("no room for the environment");
-
-  struct life {
-    uint32_t last_use = 0, offset = 0, bytes = 0;
-  };
-  std::map<tensor, life> lives;
-  const std::vector<kelp_ref> order = all_layers();
-  for (uint32_t step = 0; step < order.size(); ++step) {
-    const auto* layer = object_at<kelp_layer>(n, order[step]);
-    for (const kelp_ref_list* refs : {&layer->inputs, &layer->outputs}) {
-      for (uint32_t i = 0; i < refs->count; ++i) {
-        const tensor t = element(n, *refs, i);
-        lives[t].last_use = step;
-        ++at(t).ref_count;
-      }
-    }
-  }
-  // Packing layers may let their output be the input's buffer.
-  for (uint32_t step = static_cast<uint32_t>(order.size()); step-- > 0;) {
-    const auto* layer = object_at<kelp_layer>(n, order[step]);
-    const uint32_t kind = type_of<kelp_layer_type>(n, order[step])->kind;
-    if (kind != kind_pack && kind != kind_unpack) continue;
-    uint32_t& end = lives[element(n, layer->inputs, 0)].last_use;
-    end = std::max(end, lives[element(n, layer->outputs, 0)].last_use);
-  }
-  const auto reserve = [&](tensor t, life* l) {
-    l->bytes = static_cast<uint32_t>(kelp_tensor_bytes(at(t)));
-    l->offset = l->bytes ? kelp_cpu_env_reserve(n, n->env, l->bytes) : 0;
-    at(t).data = l->offset ? kelp_cpu_env_add_buffer(n, n->env, l->offset) : 0;
-  };
-  life shared;
-  if (n->scratch_tensor) reserve(n->scratch_tensor, &shared);
-  for (uint32_t step = 0; step < order.size(); ++step) {
-    const auto* layer = object_at<kelp_layer>(n, order[step]);
-    for (uint32_t i = 0; i < layer->outputs.count; ++i) {
-      const tensor t = element(n, layer->outputs, i);
-      reserve(t, &lives[t]);
-      at(t).producer = order[step];
-      if (!at(t).data) fail("no buffer for an output of " + name_of(n, order[step]));
-    }
-    for (const auto& [t, l] : lives) {
-      if (l.last_use == step && l.bytes) kelp_cpu_env_return(n, n->env, l.offset, l.bytes);
-    }
-  }
-  type_of<kelp_env_type>(n, n->env)->finalize(n, n->env);
-  n->work_size = object_at<kelp_cpu_env>(n, n->env)->work_bytes + 8;
-}
-
-// The back end plans its images and packs the weights itself.
-void net_builder::plan_vulkan() {
-  kelp_net* n = net();
-  const kelp_device_ops& ops = *kelp_vk_back_end.device_ops;
-  if (ops.create_env(nullptr, n, &n->env) || !n->env) fail("no room for the environment");
-  for (const kelp_ref ref : all_layers()) {
-    uint32_t status = ops.create_op(nullptr, n, ref);
-    if (status == kelp_no_memory) {  // some operators come with stored networks only
-      const uint32_t kind = type_of<kelp_layer_type>(n, ref)->kind;
-      for (const kelp_type_row& row : kelp_vk_back_end.types) {
-        if (row.kind != kind || row.family != kelp_family::op || row.serves) continue;
-        status = (object_at<kelp_layer>(n, ref)->op = kelp_object_create(n, row.code)) == 0;
-        break;
-      }
-    }
-    if (status) fail("no operator for " + name_of(n, ref));
-  }
-
-  // Offsets count from 8 bytes before the constants.
-  constexpr kelp_ref pool = offsetof(kelp_net, const_pool);
+  const auto* device = kelp_find_back_end(n->device_key);
+  if (!device || !device->plan) fail("no such device");
+  // Offsets count from 8 bytes before the first constant.
   const auto used = static_cast<uint32_t>(blob_.size() + 8);
-  const uint32_t room = 17 * used + 4096;  // a channel of its own may need 16 places
+  const uint32_t room = 20 * used + 4096;
   blob_.resize(used + room);
-  kelp_pool_release(n, pool);
-  kelp_pool_init(n, pool, used, room - 8);
+  *object_at<kelp_free_block>(n, n->const_pool.entries) = {used, room};
   n->const_base = reinterpret_cast<uint64_t>(blob_.data()) - 8;
-  if (kelp_vk_plan(n)) fail("the network can't be planned");
-  const auto* free = object_at<kelp_free_block>(n, n->const_pool.entries) + n->const_pool.count - 1;
-  blob_.resize(free->offset - 8);
-  kelp_pool_release(n, pool);
-  kelp_pool_init(n, pool, 0, 8);
+  if (const uint32_t status = device->plan(n)) {
+    for (const kelp_ref ref : all_layers()) {
+      if (!object_at<kelp_layer>(n, ref)->op) fail("no operator for " + name_of(n, ref));
+    }
+    fail("the network can't be planned, status " + std::to_string(status));
+  }
+  const auto* blocks = object_at<kelp_free_block>(n, n->const_pool.entries);
+  blob_.resize(blocks[n->const_pool.count - 1].offset - 8);
+  n->const_pool.count = 1;
   n->const_base = 0;
 }
 
@@ -278,12 +194,7 @@ model net_builder::build() {
   if (const uint32_t status = kelp_run_shape_rules(n)) {
     fail("the layers' shapes don't fit, status " + std::to_string(status));
   }
-  if (n->device_key == kelp_device_vulkan) {
-    plan_vulkan();
-  } else {
-    create_operators();
-    plan_buffers();
-  }
+  plan();
 
   // The blob ends 8 bytes behind its last constant: offsets count from 8 before it.
   n->const_size = static_cast<uint32_t>(blob_.size() + 15) / 8 * 8;
@@ -297,6 +208,7 @@ model net_builder::build() {
 
   // Type words go back to their codes, which don't depend on the registry's order.
   std::vector<kelp_ref> typed = all_layers();
+  for (size_t i = typed.size(); i-- > 0;) typed.push_back(object_at<kelp_layer>(n, typed[i])->op);
   typed.push_back(n->env);
   for (const kelp_ref object : typed) {
     auto* word = object_at<kelp_type_word>(n, object);

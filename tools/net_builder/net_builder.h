@@ -1,10 +1,10 @@
-// Builds networks: the tool that turns layer lists into models, and
+// Builds networks for any device: for the tool that turns layer lists into models, and for
 // the tests that need a small one.
 //
 //   net_builder net;
 //   auto in = net.input({1, 3, 8, 8, 1});
-//   net.output(net.add(kind_upsample, {in}, [](layer_words words) { words.set(9, 2); }));
-//   model m = net.build();
+//   net.output(net.add(kind_upsample, {in}, [](layer_words words) {
+//   words.params<kelp_upsample_params>().factor = 3; })); model m = net.build();
 //
 // Mistakes throw std::runtime_error.
 #pragma once
@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "nn/core/catalogue.h"
+#include "nn/core/layers.h"
 
 // A model's two stored parts.
 struct model {
@@ -24,10 +25,14 @@ struct model {
   uint32_t weights_bytes() const { return static_cast<uint32_t>(weights.size() * 8); }
 };
 
-// Sets the parameter words of a new layer.
+// The parameters of a new layer, by name or by word.
 class layer_words {
  public:
   layer_words(kelp_net* net, kelp_ref layer) : net_(net), layer_(layer) {}
+  template <typename Params>
+  Params& params() {
+    return layer_params<Params>(net_, layer_);
+  }
   layer_words& set(int word, int32_t value);
   layer_words& set(int word, float value);
   layer_words& set(int first, std::initializer_list<int32_t> values);
@@ -83,9 +88,7 @@ class net_builder {
   kelp_ref new_layer(uint32_t kind, kelp_u32_array* list);
   void set_list(kelp_ref_list* list, const std::vector<kelp_ref>& refs);
   std::vector<kelp_ref> all_layers();  // in running order
-  void create_operators();
-  void plan_buffers();
-  void plan_vulkan();
+  void plan();
 
   std::vector<uint64_t> arena_;
   std::vector<uint8_t> blob_;

@@ -1,6 +1,6 @@
 // The one place that names the back ends.
-#include <algorithm>
 #include <cstdlib>
+#include <iterator>
 
 #include "nn/core/device_testing.h"
 

@@ -70,6 +70,11 @@ struct kelp_back_end {
 
   // After each shape inference: 2 when a tensor outgrew its memory.
   uint32_t (*check_shapes)(kelp_net* net);
+
+  // For building a network whose shapes are known: makes its environment and operators,
+  // finds places for its tensors and sets work_size. Constants lie at const_base already;
+  // more fit behind them, from const_pool. See building.h.
+  uint32_t (*plan)(kelp_net* net);
 };
 
 // All back ends of this library.

@@ -245,15 +245,3 @@ void kelp_net_set_param(kelp_net* net, uint32_t key, const void* value, uint32_t
                                            : false;
   if (changed) net->flags |= kelp_must_prepare;
 }
-
-uint32_t kelp_net_add_param_key(kelp_net* net, uint32_t key) {
-  if (!(net->flags & kelp_accepts_options)) return kelp_ok;
-  if (kelp_u32_array_contains(net, net->param_keys, key)) return kelp_bad_argument;
-  kelp_u32_array_insert(net, &net->param_keys, net->param_keys.count, key);
-  return kelp_ok;
-}
-
-void kelp_net_append_param_value(kelp_net* net, kelp_ref value) {
-  if (!(net->flags & kelp_accepts_options)) return;
-  kelp_u32_array_insert(net, &net->param_values, net->param_values.count, value);
-}

@@ -67,6 +67,3 @@ struct kelp_resume {
 // does nothing; a change makes the operators prepare again.
 void kelp_net_set_param(kelp_net* net, uint32_t key, const void* value, uint32_t dtype);
 kelp_ref kelp_net_param_ref(const kelp_net* net, uint32_t key);
-// For building a network: keys are added in ascending order.
-[[nodiscard]] uint32_t kelp_net_add_param_key(kelp_net* net, uint32_t key);
-void kelp_net_append_param_value(kelp_net* net, kelp_ref value);

@@ -180,4 +180,5 @@ const kelp_back_end kelp_cpu_back_end = {
     .place_workspace = place_workspace,
     .check = check,
     .check_shapes = kelp_check_capacities,
+    .plan = kelp_cpu_plan,
 };

@@ -8,6 +8,9 @@ struct kelp_back_end;
 extern const kelp_back_end kelp_cpu_back_end;
 extern const kelp_device_ops kelp_cpu_device_ops;
 
+// The plan slot, also for devices that run the CPU's operators.
+[[nodiscard]] uint32_t kelp_cpu_plan(kelp_net* net);
+
 struct kelp_cpu_env {
   uint32_t type;
   uint32_t work_bytes;           // span that holds all planned buffers

@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr uint32_t general_convolution = 0x6d;
 constexpr uint32_t fast_convolution = 0x36f;
 
 bool is_quantised(uint32_t dtype) { return dtype == kelp_u8 || dtype == kelp_u16; }
@@ -30,22 +29,26 @@ void set_alignment(kelp_tensor* tensor, uint32_t dtype, bool five = false) {
   }
 }
 
-// Whether the fast operator takes a convolution.
+// Whether the fast operator takes a convolution. Only networks made for it have its scratch
+// memory, and weights in its order.
 bool is_fast(kelp_net* net, kelp_ref layer, uint32_t dtype) {
   const shape_rule_context s(net, layer);
+  if (!net->scratch_tensor) return false;
   if (dtype != kelp_f32 && dtype != kelp_f16 && dtype != kelp_u8) return false;
   if (s.input_count() != 1 || s.output_count() != 1) return false;
-  const auto both = [&](int word, int value) {
-    return s.w(word) == value && s.w(word + 1) == value;
-  };
-  const bool kernel3 = both(14, 3) && (both(16, 1) || both(16, 2)) && both(18, 1);
-  const bool kernel1 = both(14, 1) && both(16, 1) && both(18, 1);
-  const i32 group = s.w(12);
-  const bool depthwise = group == s.in().c && group == s.out().c;
-  if (depthwise ? !kernel3 : group != 1 || !(kernel3 || kernel1)) return false;
-  if (s.w(25) != 1 || s.w(11) != 0) return false;
-  if (dtype == kelp_u8) return s.w(35) == 0;
-  return s.f(10) == 0.0f && s.w(34) >= 0 && s.w(34) <= 3;
+  const auto& p = s.params<kelp_conv_params>();
+  const kelp_window_params& w = p.window;
+  const auto are = [](int32_t a, int32_t b, int32_t value) { return a == value && b == value; };
+  const bool single = are(w.stride_h, w.stride_w, 1);
+  const bool kernel3 = are(w.kernel_h, w.kernel_w, 3) && (single || are(w.stride_h, w.stride_w, 2));
+  const bool kernel1 = are(w.kernel_h, w.kernel_w, 1) && single;
+  const bool depthwise = w.group == s.in().c && w.group == s.out().c;
+  if (!are(w.dilation_h, w.dilation_w, 1)) return false;
+  if (depthwise ? !kernel3 : w.group != 1 || !(kernel3 || kernel1)) return false;
+  if (p.out_channel_blocks != 1 || w.pad_type != 0) return false;
+  if (dtype == kelp_u8) return p.per_channel == 0;
+  return w.pad_value.number == 0 &&
+         static_cast<uint32_t>(p.fused_activation) <= kelp_fused_prelu;
 }
 
 uint32_t choose(kelp_net* net, kelp_ref layer, uint32_t kind, kelp_tensor* out,
@@ -64,7 +67,7 @@ uint32_t choose(kelp_net* net, kelp_ref layer, uint32_t kind, kelp_tensor* out,
   }
   const uint32_t code = kelp_find_op(
       kelp_cpu_back_end, kind, is_quantised(dtype) ? kelp_serves_quantised : kelp_serves_floats);
-  return code == general_convolution && is_fast(net, layer, dtype) ? fast_convolution : code;
+  return kind == kind_convolution && is_fast(net, layer, dtype) ? fast_convolution : code;
 }
 
 }  // namespace

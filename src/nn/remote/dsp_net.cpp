@@ -10,6 +10,7 @@
 
 #include "nn/core/device.h"
 #include "nn/core/options.h"
+#include "nn/cpu/environment.h"
 #include "nn/remote/image_check.h"
 
 extern const kelp_back_end kelp_dsp_back_end;
@@ -314,4 +315,5 @@ const kelp_back_end kelp_dsp_back_end = {
     .place_workspace = nullptr,
     .check = nullptr,
     .check_shapes = nullptr,
+    .plan = kelp_cpu_plan,  // the device knows the operators by the processor's types
 };

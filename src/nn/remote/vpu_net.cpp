@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "nn/core/device.h"
+#include "nn/cpu/environment.h"
 #include "nn/remote/image_check.h"
 #include "nn/remote/shared_memory.h"
 #include "nn/remote/vpu_requests.h"
@@ -237,4 +238,5 @@ const kelp_back_end kelp_vpu_back_end = {
     .place_workspace = nullptr,
     .check = nullptr,
     .check_shapes = nullptr,
+    .plan = kelp_cpu_plan,  // the device knows the operators by the processor's types
 };

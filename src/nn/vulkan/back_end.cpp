@@ -140,4 +140,5 @@ const kelp_back_end kelp_vk_back_end = {
     .place_workspace = nullptr,
     .check = check,
     .check_shapes = kelp_vk_check_shapes,
+    .plan = kelp_vk_plan,
 };

@@ -5,8 +5,7 @@
 
 extern const kelp_back_end kelp_vk_back_end;
 
-// For a new network whose shapes and operators are known: gives activations their images
-// and packs the weights, which need room in the pool of constants.
+// The plan slot: makes the operators, gives activations their images and packs the weights.
 [[nodiscard]] uint32_t kelp_vk_plan(kelp_net* net);
 
 // Whether extents are still those, or smaller ones, that the operators were created for.

@@ -33,9 +33,31 @@ uint32_t plan_layer(kelp_net* net, kelp_ref ref) {
   return vk_plan(net, layer->op, ref);
 }
 
+uint32_t create_op(kelp_net* net, kelp_ref ref) {
+  const uint32_t status = kelp_vk_back_end.device_ops->create_op(nullptr, net, ref);
+  if (status != kelp_no_memory) return status;
+  // Some operators come with stored networks only.
+  const uint32_t kind = type_of<kelp_layer_type>(net, ref)->kind;
+  for (const kelp_type_row& row : kelp_vk_back_end.types) {
+    if (row.kind != kind || row.family != kelp_family::op || row.serves) continue;
+    kelp_ref& op = object_at<kelp_layer>(net, ref)->op;
+    op = kelp_object_create(net, row.code);
+    return op ? kelp_ok : kelp_no_memory;
+  }
+  return status;
+}
+
 }  // namespace
 
 uint32_t kelp_vk_plan(kelp_net* net) {
+  if (kelp_vk_back_end.device_ops->create_env(nullptr, net, &net->env) || !net->env) {
+    return kelp_no_memory;
+  }
+  for (const kelp_u32_array* list : layer_lists(net)) {
+    for (uint32_t i = 0; i < list->count; ++i) {
+      if (const uint32_t status = create_op(net, element(net, *list, i))) return status;
+    }
+  }
   const std::map<kelp_ref, uint32_t> last = last_uses(net);
   uint32_t step = 0;
   for (const kelp_u32_array* list : layer_lists(net)) {
