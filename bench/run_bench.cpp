@@ -1,12 +1,13 @@
-// Whole fusions of a 12-megapixel burst, with the time of each stage beside them.
+// Whole fusions of a 12-megapixel burst, with the time of each step beside them.
 #include <benchmark/benchmark.h>
 
 #include <chrono>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
 
-#include "engine/run.h"
+#include "engine/engine.h"
 #include "support/burst.h"
 #include "support/hdr_scene.h"
 
@@ -57,41 +58,32 @@ std::unique_ptr<Burst> Render(const BurstKind& kind) {
   return burst;
 }
 
-int FuseOnce(Engine* engine, const BurstKind& kind, Burst* burst, std::vector<double>* times) {
+int FuseOnce(Engine* engine, const BurstKind& kind, Burst* burst,
+             std::map<std::string, double>* times) {
   for (int i = 0; i < burst->list.count; ++i) {
     QHDR_TRY(QHDR_InputFrame(engine, &burst->list.frames[i], i == 0, 0, burst->list.EV[i]));
   }
   QHDR_TRY(QHDR_SetInputMode(engine, kind.inputMode));
-  Run run(engine, burst->out.get(), 0, kind.bitDepth);
-  QHDR_TRY(RunCheckStage(run));
-  const std::span<const Stage> stages = StagesOf(kind.bitDepth);
-  for (size_t i = 0; i < stages.size(); ++i) {
-    const auto start = Clock::now();
-    QHDR_TRY(stages[i].run(run));
-    (*times)[i] += MillisecondsSince(start);
-  }
-  return QHDR_OK;
+  const auto run = kind.bitDepth == 8 ? QHDR_Run : QHDR_Run_10Bit;
+  return run(engine, burst->out.get(), 0,
+             [&](const char* step, int, double milliseconds) { (*times)[step] += milliseconds; });
 }
 
 void BM_Fusion(benchmark::State& state, const BurstKind& kind) {
   Engine* engine = nullptr;
   if (QHDR_CreateEngine(&engine, 1) != QHDR_OK) return state.SkipWithError("no engine");
   const std::unique_ptr<Burst> burst = Render(kind);
-  const std::span<const Stage> stages = StagesOf(kind.bitDepth);
-  std::vector<double> times(stages.size());
+  std::map<std::string, double> times;
   const auto start = Clock::now();
   int code = FuseOnce(engine, kind, burst.get(), &times);
-  QHDR_ResetEngine(engine);
   state.counters["first_run"] = MillisecondsSince(start);  // kernels and memory are new
-  times.assign(stages.size(), 0);
+  times.clear();
   for (auto _ : state) {
     if (code == QHDR_OK) code = FuseOnce(engine, kind, burst.get(), &times);
-    QHDR_ResetEngine(engine);
   }
   if (code != QHDR_OK) state.SkipWithError(("code " + std::to_string(code)).c_str());
-  for (size_t i = 0; i < stages.size(); ++i) {
-    state.counters[stages[i].name] =
-        benchmark::Counter(times[i], benchmark::Counter::kAvgIterations);
+  for (const auto& [step, time] : times) {
+    state.counters[step] = benchmark::Counter(time, benchmark::Counter::kAvgIterations);
   }
   QHDR_DestroyEngine(engine);
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
 #include "engine/checks.h"
 #include "face/face_list.h"
@@ -61,8 +62,14 @@ void QHDR_ResetEngine(Engine* engine);
 [[nodiscard]] int QHDR_SetLowInfo(Engine* engine, int64_t flag, float blueGain, float redGain);
 [[nodiscard]] int QHDR_SetParams(Engine* engine, const int64_t params[kEngineParams]);
 
-// Fuses the capture into `out` and forgets it. When a stage fails, the output
+// Hears of every step that a run has taken.
+using StepObserver = std::function<void(const char* step, int code, double milliseconds)>;
+void LogFailedStep(const char* step, int code, double milliseconds);
+
+// Fuses the capture into `out` and forgets it. When a step fails, the output
 // receives the reference frame and the failure's code is returned.
 //   outIonFD  the output's camera buffer, 0 for ordinary memory
-[[nodiscard]] int QHDR_Run(Engine* engine, Image* out, int32_t outIonFD);
-[[nodiscard]] int QHDR_Run_10Bit(Engine* engine, Image* out, int32_t outIonFD);
+[[nodiscard]] int QHDR_Run(Engine* engine, Image* out, int32_t outIonFD,
+                           const StepObserver& observer = LogFailedStep);
+[[nodiscard]] int QHDR_Run_10Bit(Engine* engine, Image* out, int32_t outIonFD,
+                                 const StepObserver& observer = LogFailedStep);

@@ -2,7 +2,7 @@
 #include <utility>
 
 #include "engine/frame_copy.h"
-#include "engine/run.h"
+#include "engine/steps.h"
 #include "gpu/gpu_color_enhance.h"
 #include "gpu/gpu_resize.h"
 #include "image/clahe.h"
@@ -23,33 +23,45 @@ bool IsUsable(Rect area, const Image& out) {
   return largeEnough();
 }
 
-// Scales the common area up to the whole output. What the colour correction compares the
-// output with is then the fused picture as it was, which takes the low exposure's place.
-int CropResizeResult(Run& run) {
-  const int low = run.roles[1];
+// What all frames show, on even pixels.
+Rect CommonArea(Run& run) {
   NarrowCovered(run, 0);
   const Rect& covered = run.covered;
-  Rect area = {(covered.left + 1) & ~1, (covered.top + 1) & ~1, covered.right & ~1,
-               covered.bottom & ~1};
+  return {(covered.left + 1) & ~1, (covered.top + 1) & ~1, covered.right & ~1, covered.bottom & ~1};
+}
+
+// Makes room for the cropped picture. The fused one takes the place of the low exposure,
+// with which the colour correction then compares the output.
+int KeepUncropped(Run& run) {
+  Frame& low = run.low;
+  if (run.inPlace) return CopyImage(low.image, run.output);
+  std::swap(*low.copy.out(), *run.outputCopy.out());
+  low.image = low.copy.get();
+  run.output = run.outputCopy.get();
+  return QHDR_OK;
+}
+
+// Scale the common area up to the whole output.
+int Crop8Bit(Run& run) {
+  Rect area = CommonArea(run);
   Image& out = *run.output;
   if (!IsUsable(area, out)) return QHDR_OK;
   if (Width(area) == out.width && Height(area) == out.height) {
-    // The 8-bit correction does so without a crop too.
-    if (!run.tenBit()) run.images[low] = &out;
+    run.low.image = &out;  // the correction compares likewise without a crop
     return QHDR_OK;
   }
-  if (run.tenBit() && (Width(area) == out.width || Height(area) == out.height)) return QHDR_OK;
-
-  if (run.inPlace) {
-    QHDR_TRY(CopyImage(run.images[low], &out));
-  } else {
-    std::swap(*run.copies[low].out(), *run.outputCopy.out());
-    run.images[low] = run.copies[low].get();
-    run.output = run.outputCopy.get();
+  QHDR_TRY(KeepUncropped(run));
+  return GpuCropResize(run.ocl, nullptr, run.low.image, run.low.fd, run.output, run.outputFd,
+                       &area.left);
+}
+int Crop10Bit(Run& run) {
+  Rect area = CommonArea(run);
+  const Image& out = *run.output;
+  if (!IsUsable(area, out) || Width(area) == out.width || Height(area) == out.height) {
+    return QHDR_OK;
   }
-  return run.tenBit() ? ImageResizeBasedRect(run.ocl, run.mem, run.images[low], run.output, &area)
-                      : GpuCropResize(run.ocl, run.mem, run.images[low], run.ionFD[low], run.output,
-                                      run.outIonFD, &area.left);
+  QHDR_TRY(KeepUncropped(run));
+  return ImageResizeBasedRect(run.ocl, nullptr, run.low.image, run.output, &area);
 }
 
 // Brings the result into the caller's output, which may be one pixel larger.
@@ -69,19 +81,18 @@ int HandOver(const Run& run) {
 
 }  // namespace
 
-int FinishStage(Run& run) {
+int Finish8Bit(Run& run) {
+  QHDR_TRY(Crop8Bit(run));
+  QHDR_TRY(EnhanceBlueSkyGpu(nullptr, run.ocl, run.output, run.outputFd, run.low.image,
+                             run.capture.sceneType));
+  return HandOver(run);
+}
+
+int Finish10Bit(Run& run) {
   constexpr int kContrastTiles = 4;
-  const int low = run.roles[1];
-  if (run.tenBit()) {
-    QHDR_TRY(CLAHE(run.mem, run.output, run.output, run.portraitMask.get(), kSmallShift,
-                   run.bitDepth, kContrastTiles));
-  }
-  QHDR_TRY(CropResizeResult(run));
-  if (run.tenBit()) {
-    QHDR_TRY(EnhanceBlueSky(run.mem, run.ocl, run.output, run.images[low], run.bitDepth));
-  } else {
-    QHDR_TRY(EnhanceBlueSkyGpu(run.mem, run.ocl, run.output, run.outIonFD, run.images[low],
-                               run.capture.sceneType));
-  }
+  QHDR_TRY(CLAHE(nullptr, run.output, run.output, run.people.portraits.get(), kSmallShift,
+                 run.bitDepth, kContrastTiles));
+  QHDR_TRY(Crop10Bit(run));
+  QHDR_TRY(EnhanceBlueSky(nullptr, run.ocl, run.output, run.low.image, run.bitDepth));
   return HandOver(run);
 }

@@ -8,7 +8,7 @@
 Rect CentreWindow(const Image& image, int width, int height);
 
 // Fills a working copy with the middle of a frame of its format. 10-bit samples
-// beyond 1023 are clamped, so that no later stage needs to look.
+// beyond 1023 are clamped, so that no later step needs to look.
 void CopyCentre(const Image& frame, Image* copy);
 
 // Gives the odd last column and row of a frame the values of their neighbours.

@@ -1,42 +1,37 @@
 // Fuses the prepared frames into the output.
 #include <algorithm>
+#include <cmath>
 #include <memory>
 
-#include "engine/run.h"
+#include "engine/steps.h"
+#include "gpu/gpu_brighten.h"
 #include "gpu/gpu_fusion.h"
 #include "gpu/gpu_low_chroma.h"
 #include "gpu/gpu_norm_low_over.h"
+#include "image/histogram.h"
+#include "image/plane_ops.h"
 #include "merge/fusion.h"
 #include "merge/gray_ops.h"
 #include "merge/multires_fusion.h"
 
 namespace {
 
-void CollectMaps(const Run& run, Image* maps[kMaxRunFrames]) {
-  for (int i = 0; i < run.inputCount; ++i) maps[i] = run.ghostMaskSmall[i].get();
-}
+// Where the burst has no brighter frame, the reference stands in for it.
+const Frame& Brightest(const Run& run) { return run.over ? run.over : run.reference; }
 
 // What the fusion needs beyond the frames.
 void Complete(const Run& run, QHDR_FUSION_CTX* fusion) {
-  fusion->refMapImage = run.portraitMask.get();
+  fusion->refMapImage = run.people.portraits.get();
   std::copy_n(run.capture.params, kEngineParams, fusion->params);
 }
 
-// The frames have changed since the mask was made. Without a new one the old one
-// serves.
-void RefreshPortraitMask(Run& run) {
-  (void)MaskPeople(run, run.smallImages[run.roles[0]].get(), FaceSource::kCaller);
-}
-
-// Three exposures on the CPU.
-int FusePyramids(Run& run) {
-  constexpr int kThirdBrighter = 1, kThirdDarker = 2;
-  const int mode = run.inputMode == 7 ? kThirdDarker : kThirdBrighter;
-  Image* maps[kMaxRunFrames];
-  CollectMaps(run, maps);
+// Three exposures on the CPU. `mode` says what the third one is, as in merge/fusion.h.
+int FuseThree(const Run& run, const Frame& third, int mode) {
+  Image* const frames[] = {run.reference.image, run.low.image, third.image};
+  Image* const maps[] = {run.reference.trust.get(), run.low.trust.get(), third.trust.get()};
   const std::unique_ptr<QHDR_FUSION_CTX, decltype(&DestroyFusionContext)> fusion(
-      CreateFusionContext(run.mem, run.ocl, run.images, run.output, maps, kSmallShift, 0,
-                          run.bitDepth, mode, run.capture.sceneType),
+      CreateFusionContext(nullptr, run.ocl, frames, run.output, maps, kSmallShift, 0, run.bitDepth,
+                          mode, run.capture.sceneType),
       &DestroyFusionContext);
   if (!fusion) return QHDR_ERR_NO_MEMORY;
   Complete(run, fusion.get());
@@ -44,70 +39,76 @@ int FusePyramids(Run& run) {
   return FusionUV(fusion.get());
 }
 
-// Two exposures on the GPU.
-int FuseGpuPyramids(Run& run) {
-  constexpr int kTwoFrames = 3;
-  Image* maps[kMaxRunFrames];
-  CollectMaps(run, maps);
-  const std::unique_ptr<QHDR_FUSION_CTX, decltype(&DestroyGpuFusionContext)> fusion(
-      CreateGpuFusionContext(run.mem, run.ocl, run.images, run.ionFD, run.output, run.outIonFD,
-                             maps, kSmallShift, 0, run.bitDepth, kTwoFrames, run.capture.sceneType),
-      &DestroyGpuFusionContext);
-  if (!fusion) return QHDR_ERR_NO_MEMORY;
-  Complete(run, fusion.get());
-  fusion->maskImage = run.workB.get();
-  QHDR_TRY(GpuFusionRun(fusion.get()));
-  return GpuFusionUV(fusion.get());
-}
-
-// A normal, a low and an over exposure on the GPU.
-int FuseNormLowOver(Run& run) {
-  RefreshPortraitMask(run);
-  Image* ghostMap = run.warpWork.get();
-  Image* portrait = run.workA.get();
-  QHDR_TRY(EnlargeMask(run, *run.ghostMaskSmall[run.roles[1]], ghostMap));
-  QHDR_TRY(GpuFusionNormLowOver(run.mem, run.ocl, run.images, run.ionFD, run.output, run.outIonFD,
-                                run.roles, ghostMap, &run.runFaces.list, run.portraitMask.get()));
-  QHDR_TRY(EnlargeMask(run, *run.portraitMask, portrait));  // empty without faces
-  return GpuLowUVAdjust(run.mem, run.ocl, run.images, run.ionFD, run.output, run.outIonFD,
-                        run.roles, ghostMap, portrait);
-}
-
-// A normal exposure and two darker ones, with weights of finer steps.
-int FuseMultiRes(Run& run) {
-  RefreshPortraitMask(run);
-  Image* ghostMap = run.warpWork.get();
-  Image* zigzag = run.workB.get();
-  Image* portrait = run.workA.get();
-  Upscale(run.ghostMaskSmall[run.roles[1]].get(), ghostMap, kSmallShift);
-  Upscale(run.ghostMaskSmall[run.roles[4]].get(), zigzag, kSmallShift);
-  Upscale(run.portraitMask.get(), portrait, kSmallShift);
-  QHDR_TRY(MultiResFusionY(run.mem, run.ocl, run.images, run.output, run.roles, ghostMap, zigzag));
-  return MultiResFusionUV(run.mem, run.ocl, run.images, run.output, run.roles, ghostMap, zigzag,
-                          portrait);
-}
-
-int FuseByMode(Run& run) {
-  switch (run.inputMode) {
-    case 1:
-      return FuseNormLowOver(run);
-    case 4:
-      return FuseGpuPyramids(run);
-    case 5:
-      return FuseMultiRes(run);
-    case 6:
-      // The brighter frame is missing: the reference takes its place.
-      QHDR_TRY(CopyImage(run.Frame(2), run.Frame(0)));
-      return run.tenBit() ? FusePyramids(run) : FuseNormLowOver(run);
-    default:
-      return FusePyramids(run);
-  }
+// The more of the reference is clipped, and the less the low exposure has bright
+// areas of its own, the more the low one is brightened. In 1/256.
+int BrightenGain(const Image& reference, const Image& low) {
+  const auto pixels = static_cast<float>(low.width * low.height);
+  const float bright = static_cast<float>(CountAbove(low, 220)) / pixels;
+  const float clipped = static_cast<float>(CountAbove(reference, 249)) / pixels;
+  const float gain = 1 + std::sqrt(clipped) * std::exp(-10 * std::pow(bright, 0.7f));
+  return SaturateToInt(gain * 256 + 0.5f);
 }
 
 }  // namespace
 
-int FusionStage(Run& run) {
+int FuseWithOver(Run& run) { return FuseThree(run, Brightest(run), 1); }
+
+int FuseWithMiddle(Run& run) { return FuseThree(run, run.middle, 2); }
+
+int FuseWithOverOnGpu(Run& run) {
+  const Frame& over = Brightest(run);
+  Image* ghostMap = run.workFrame.get();
+  Image* plane = run.workPlane.get();  // the brightened low exposure, then portraits
+  QHDR_TRY(GpuBrightenLowOverY(run.ocl, over.image, over.fd, ghostMap, run.low.image, run.low.fd,
+                               plane, BrightenGain(*run.reference.small, *run.low.small), 128, 8));
+  Image* const frames[] = {run.reference.image, run.low.image, over.image, plane,
+                           run.clippedEdges.get()};
+  const uint32_t fds[] = {uint32_t(run.reference.fd), uint32_t(run.low.fd), uint32_t(over.fd), 0,
+                          0};
+  const int32_t roles[] = {0, 1, 2, 0, 0, 0, 0, 3, 4};
   run.ocl->firstError = 0;
-  QHDR_TRY(FuseByMode(run));
+  QHDR_TRY(EnlargeMask(run, *run.low.trust, ghostMap));
+  QHDR_TRY(GpuFusionNormLowOver(nullptr, run.ocl, frames, fds, run.output, run.outputFd, roles,
+                                ghostMap, &run.people.found.list, run.people.portraits.get()));
+  QHDR_TRY(EnlargeMask(run, *run.people.portraits, plane));  // empty without faces
+  QHDR_TRY(GpuLowUVAdjust(nullptr, run.ocl, frames, fds, run.output, run.outputFd, roles, ghostMap,
+                          plane));
+  return run.ocl->firstError;  // of a step that the GPU fusions went on after
+}
+
+int FuseWithMiddleFinely(Run& run) {
+  const auto enlarge = [&](const SvmImageGuard& mask, ImageGuard* full) -> int {
+    QHDR_TRY(
+        CreateImage(full->out(), run.output->width, run.output->height, QVL_PAF_GRAY, nullptr));
+    Upscale(mask.get(), full->get(), kSmallShift);
+    return QHDR_OK;
+  };
+  ImageGuard low, middle, portraits;
+  QHDR_TRY(enlarge(run.low.trust, &low));
+  QHDR_TRY(enlarge(run.middle.trust, &middle));
+  QHDR_TRY(enlarge(run.people.portraits, &portraits));
+  Image* const frames[] = {run.reference.image, run.middle.image, run.low.image};
+  const int32_t roles[] = {0, 2, 0, 0, 1};
+  QHDR_TRY(MultiResFusionY(nullptr, run.ocl, frames, run.output, roles, low.get(), middle.get()));
+  return MultiResFusionUV(nullptr, run.ocl, frames, run.output, roles, low.get(), middle.get(),
+                          portraits.get());
+}
+
+int FusePair(Run& run) {
+  constexpr int kTwoFrames = 3;
+  QHDR_TRY(CreatePlane(run, &run.clippedEdges));  // 10-bit runs mark none
+  Image* const frames[] = {run.reference.image, run.low.image};
+  const uint32_t fds[] = {uint32_t(run.reference.fd), uint32_t(run.low.fd)};
+  Image* const maps[] = {run.reference.trust.get(), run.low.trust.get()};
+  const std::unique_ptr<QHDR_FUSION_CTX, decltype(&DestroyGpuFusionContext)> fusion(
+      CreateGpuFusionContext(nullptr, run.ocl, frames, fds, run.output, run.outputFd, maps,
+                             kSmallShift, 0, run.bitDepth, kTwoFrames, run.capture.sceneType),
+      &DestroyGpuFusionContext);
+  if (!fusion) return QHDR_ERR_NO_MEMORY;
+  Complete(run, fusion.get());
+  fusion->maskImage = run.clippedEdges.get();
+  run.ocl->firstError = 0;
+  QHDR_TRY(GpuFusionRun(fusion.get()));
+  QHDR_TRY(GpuFusionUV(fusion.get()));
   return run.ocl->firstError;  // of a step that the GPU fusions went on after
 }

@@ -1,6 +1,6 @@
 // Finds where the aligned frames show different things, and the rectangles that are
 // worth a repair.
-#include "engine/run.h"
+#include "engine/steps.h"
 #include "image/histogram.h"
 #include "merge/diff_map.h"
 #include "merge/diff_mask.h"
@@ -9,101 +9,88 @@
 
 namespace {
 
-// Against the second normal exposure, which should equal the reference.
-int CompareEqualExposures(Run& run, int role) {
-  const Image* reference = run.smallImages[run.roles[0]].get();
-  QHDR_TRY(DeghostDiffMap(run.mem, reference, run.alignedSmall[run.roles[role]].get(),
-                          run.diffMap.get()));
-  return ScaleDiffImg(run.mem, run.diffMap.get(), reference, &run.highGhostRects,
-                      &run.noHighGhostRects, nullptr);
+// From small copies to frames.
+void EnlargeRects(Run& run) {
+  const int width = run.output->width, height = run.output->height;
+  Ghosts& ghosts = run.ghosts;
+  for (GhostRectList* rects :
+       {&ghosts.bright, &ghosts.others, &ghosts.faces, &ghosts.overAlone, &ghosts.overToo}) {
+    const bool widen = run.bitDepth > 8 || rects == &ghosts.others;
+    ScaleGhostRects(rects, width, height, kSmallScale, widen);
+  }
 }
 
-int FindOverGhosts(Run& run) {
-  const int ref = run.roles[0], over = run.roles[2];
-  QHDR_TRY(AddOverGhost(run.mem, run.smallImages[ref].get(), run.alignedSmall[over].get(),
-                        run.diffMap.get(), run.overGhostMap.get(), run.hist[ref], run.hist[over]));
-  return GhostRectsFromMask(run.mem, run.overGhostMap.get(), &run.overGhostRects0,
-                            &run.overGhostRects1, run.highGhostRects, run.noHighGhostRects);
+int CompareWithEqual(Run& run) {
+  Ghosts& ghosts = run.ghosts;
+  const Image* reference = run.reference.small.get();
+  QHDR_TRY(DeghostDiffMap(nullptr, reference, run.equal.aligned.get(), ghosts.map.get()));
+  return ScaleDiffImg(nullptr, ghosts.map.get(), reference, &ghosts.bright, &ghosts.others,
+                      nullptr);
 }
 
 // A large difference may be a person who was not reported: then it is worth looking
 // for faces. What differs on faces is treated with more care.
 int FindMovedFaces(Run& run) {
-  const Image& diffMap = *run.diffMap;
-  const QHDR_FACE& faces = run.runFaces.list;
+  const Image& map = *run.ghosts.map;
+  const People& people = run.people;
+  const QHDR_FACE& faces = people.found.list;
   if (faces.count == 0) {
     int64_t large = 0;
-    QHDR_TRY(HasLargeMaskRegion(run.mem, &diffMap, diffMap.width * diffMap.height / 8, &large));
+    QHDR_TRY(HasLargeMaskRegion(nullptr, &map, map.width * map.height / 8, &large));
     // The run can do without faces, so a failed search doesn't end it.
-    if (large) (void)MaskPeople(run, nullptr, FaceSource::kDetected);
+    if (large) (void)MaskPeople(run, FaceSource::kDetected);
   }
   if (faces.count == 0) return QHDR_OK;
   constexpr int kPortrait = 128;
   ImageGuard portrait;  // 0/255
-  QHDR_TRY(CreateImage(portrait.out(), diffMap.width, diffMap.height, QVL_PAF_GRAY, run.mem));
-  Threshold(run.portraitMask.get(), portrait.get(), kPortrait);
-  return RefineDiffMapByFaces(run.mem, run.smallImages[run.roles[0]].get(), portrait.get(),
-                              run.faceMask.get(), run.ghostMap.get(), &diffMap, &faces,
+  QHDR_TRY(CreateImage(portrait.out(), map.width, map.height, QVL_PAF_GRAY, nullptr));
+  Threshold(people.portraits.get(), portrait.get(), kPortrait);
+  return RefineDiffMapByFaces(nullptr, run.reference.small.get(), portrait.get(),
+                              people.faces.get(), people.movedFaces.get(), &map, &faces,
                               kSmallScale);
-}
-
-// Against the only other frame, which is darker.
-int CompareExposurePair(Run& run) {
-  const int low = run.roles[1];
-  const Image* reference = run.smallImages[run.roles[0]].get();
-  const Image* aligned = run.alignedSmall[low].get();
-  const Rect& valid = run.validRect[low];
-  const int scene = run.capture.sceneType;
-  QHDR_TRY(CalcLumTorrent(run.mem, reference, aligned, &run.lumTorrent, 8, &valid));
-  QHDR_TRY(CalcDiffMap(run.mem, reference, aligned, run.diffMap.get(), run.diffAux.get(),
-                       kSmallScale, run.lumTorrent, scene, &valid));
-  const Image& diffMap = *run.diffMap;
-  run.giveUpFlag = run.alignFailed[low] ||
-                   (run.tenBit() && CountAbove(diffMap, 0) > diffMap.width * diffMap.height >> 2);
-  QHDR_TRY(FindMovedFaces(run));
-  QHDR_TRY(SGR_BuildGhostMaps(run.mem, run.diffMap.get(), reference, aligned, run.ghostMap.get(),
-                              run.portraitMask.get(), run.lumTorrent, run.ghostMaskSmall[low].get(),
-                              &run.highGhostRects, &run.noHighGhostRects, &run.giveUpFlag,
-                              kSmallScale, scene));
-  if (run.runFaces.list.count > 0) {
-    SplitRectsByMaskCount(run.ghostMap.get(), &run.highGhostRects, &run.maskGhostRects);
-  }
-  return QHDR_OK;
-}
-
-int DetectByMode(Run& run) {
-  switch (run.inputMode) {
-    case 1: {
-      const int low = run.roles[1];
-      return calcHighGhostRect(run.mem, run.smallImages[run.roles[0]].get(),
-                               run.smallImages[low].get(), run.transforms[low],
-                               &run.highGhostRects);
-    }
-    case 3:
-      if (run.tenBit()) return QHDR_OK;
-      QHDR_TRY(CompareEqualExposures(run, 3));
-      return FindOverGhosts(run);
-    case 4:
-      return CompareExposurePair(run);
-    case 5:
-      return CompareEqualExposures(run, 6);
-    case 6:
-      return run.tenBit() ? QHDR_OK : CompareEqualExposures(run, 3);
-    default:
-      return QHDR_OK;
-  }
 }
 
 }  // namespace
 
-int GhostDetectStage(Run& run) {
-  QHDR_TRY(DetectByMode(run));
-  const int width = run.images[0]->width, height = run.images[0]->height;
-  for (GhostRectList* rects : {&run.highGhostRects, &run.noHighGhostRects, &run.maskGhostRects,
-                               &run.overGhostRects0, &run.overGhostRects1}) {
-    const bool widen = run.tenBit() || rects == &run.noHighGhostRects;
-    ScaleGhostRects(rects, width, height, kSmallScale, widen);
+int FindGhostsByEqual(Run& run) {
+  QHDR_TRY(CompareWithEqual(run));
+  EnlargeRects(run);
+  return QHDR_OK;
+}
+
+int FindGhostsByEqualAndOver(Run& run) {
+  QHDR_TRY(CompareWithEqual(run));
+  Ghosts& ghosts = run.ghosts;
+  QHDR_TRY(AddOverGhost(nullptr, run.reference.small.get(), run.over.aligned.get(),
+                        ghosts.map.get(), ghosts.overMap.get(), run.reference.hist, run.over.hist));
+  QHDR_TRY(GhostRectsFromMask(nullptr, ghosts.overMap.get(), &ghosts.overAlone, &ghosts.overToo,
+                              ghosts.bright, ghosts.others));
+  EnlargeRects(run);
+  return QHDR_OK;
+}
+
+int FindGhostsInPair(Run& run) {
+  Ghosts& ghosts = run.ghosts;
+  const Image& map = *ghosts.map;
+  const Image* reference = run.reference.small.get();
+  const Image* low = run.low.aligned.get();
+  const Rect* valid = &run.low.valid;
+  const int scene = run.capture.sceneType;
+  ImageGuard strength;
+  QHDR_TRY(CreateImage(strength.out(), map.width, map.height, QVL_PAF_GRAY, nullptr));
+  QHDR_TRY(CalcLumTorrent(nullptr, reference, low, &ghosts.levels, 8, valid));
+  QHDR_TRY(CalcDiffMap(nullptr, reference, low, ghosts.map.get(), strength.get(), kSmallScale,
+                       ghosts.levels, scene, valid));
+  int64_t giveUp =
+      run.low.alignFailed || (run.bitDepth > 8 && CountAbove(map, 0) > map.width * map.height >> 2);
+  QHDR_TRY(FindMovedFaces(run));
+  QHDR_TRY(SGR_BuildGhostMaps(nullptr, &map, reference, low, run.people.movedFaces.get(),
+                              run.people.portraits.get(), ghosts.levels, run.low.trust.get(),
+                              &ghosts.bright, &ghosts.others, &giveUp, kSmallScale, scene));
+  if (run.people.found.list.count > 0) {
+    SplitRectsByMaskCount(run.people.movedFaces.get(), &ghosts.bright, &ghosts.faces);
   }
-  QHDR_TRY(run.gpuWarp.Join());
-  return run.giveUpFlag ? QHDR_ERR_ALIGN_FAILED : QHDR_OK;
+  EnlargeRects(run);
+  QHDR_TRY(run.beside.Join());
+  return giveUp ? QHDR_ERR_ALIGN_FAILED : QHDR_OK;
 }

@@ -2,12 +2,13 @@
 // things in all of them.
 #include <algorithm>
 
-#include "engine/run.h"
+#include "engine/steps.h"
 #include "image/crop.h"
 #include "image/histogram.h"
 #include "merge/gray_ops.h"
 #include "merge/hidden_light.h"
 #include "merge/match_colors.h"
+#include "merge/over_region.h"
 #include "merge/rect_motion.h"
 #include "merge/region_blend.h"
 #include "merge/warp_repair.h"
@@ -19,46 +20,52 @@ int Paste(const ImageGuard& crop, const Rect& rect, Image* frame) {
   return CopyImageRect(frame, &rect, crop.get(), nullptr);
 }
 
+// Brings a small mask of ghosts to workPlane, where all repairs look for it.
+int EnlargeGhosts(Run& run, const Image& map) {
+  QHDR_TRY(CreatePlane(run, &run.workPlane));
+  return EnlargeMask(run, map, run.workPlane.get());
+}
+
 // Ghosts before lights: the low exposure shows what the reference shows. Lights that
 // somebody hides there are completed later.
-int RepairLowBeforeLight(Run& run, const Rect& rect, int lowRole) {
+int RepairBeforeLight(const Run& run, const Rect& rect, const Frame& low) {
   uint8_t darken[256];
-  MatchHistLut(run.hist[run.roles[0]], run.hist[run.roles[lowRole]], darken);
-  return TakeFigures(run.mem, run.Frame(0), run.Frame(lowRole), run.workA.get(), rect, darken);
+  MatchHistLut(run.reference.hist, low.hist, darken);
+  return TakeFigures(nullptr, run.reference.image, low.image, run.workPlane.get(), rect, darken);
 }
 
 // Other ghosts with two equal normal exposures. The low exposure and the second normal
 // one are brought to where the reference shows things, and take its pixels where they
 // still differ.
-int RepairLowByReference(Run& run, const Rect& rect) {
-  Image* work = run.warpWork.get();
+int RepairOtherGhost(Run& run, const Rect& rect) {
+  Image* work = run.workFrame.get();
   ImageGuard mask, reference, equal, low, recoloured, darkened;
-  QHDR_TRY(CropImage(run.mem, *run.workA, rect, &mask));
-  QHDR_TRY(CropImage(run.mem, *run.Frame(0), rect, &reference));
-  QHDR_TRY(CropImage(run.mem, *run.Frame(0), rect, &recoloured));
-  QHDR_TRY(CropImage(run.mem, *run.Frame(0), rect, &darkened));
-  QHDR_TRY(CropImage(run.mem, *run.Frame(1), rect, &low));
-  QHDR_TRY(CropImage(run.mem, *run.Frame(3), rect, &equal));
+  QHDR_TRY(CropImage(nullptr, *run.workPlane, rect, &mask));
+  QHDR_TRY(CropImage(nullptr, *run.reference.image, rect, &reference));
+  QHDR_TRY(CropImage(nullptr, *run.reference.image, rect, &recoloured));
+  QHDR_TRY(CropImage(nullptr, *run.reference.image, rect, &darkened));
+  QHDR_TRY(CropImage(nullptr, *run.low.image, rect, &low));
+  QHDR_TRY(CropImage(nullptr, *run.equal.image, rect, &equal));
 
-  RectMotion motion(run.mem, rect, work->width, work->height);
+  RectMotion motion(nullptr, rect, work->width, work->height);
   QHDR_TRY(motion.Measure(reference.get(), equal.get()));
-  QHDR_TRY(motion.Warp(run.Frame(1), work, low.get()));
-  QHDR_TRY(motion.Warp(run.Frame(3), work, equal.get()));
+  QHDR_TRY(motion.Warp(run.low.image, work, low.get()));
+  QHDR_TRY(motion.Warp(run.equal.image, work, equal.get()));
 
   ChannelLuts colours;
-  QHDR_TRY(MatchFrameColors(run.mem, run.Frame(0), run.Frame(1), &colours));
+  QHDR_TRY(MatchFrameColors(nullptr, run.reference.image, run.low.image, &colours));
   QHDR_TRY(AdjustNVByBGRLuts(reference.get(), recoloured.get(), colours.b, colours.g, colours.r));
-  const uint32_t* refHist = run.hist[run.roles[0]];
-  const uint32_t* lowHist = run.hist[run.roles[1]];
+  const uint32_t* refHist = run.reference.hist;
+  const uint32_t* lowHist = run.low.hist;
   uint8_t darken[256], brighten[256];
   MatchHistLut(refHist, lowHist, darken);
   darken[255] = darken[254];  // clipped pixels tell nothing about the low exposure
   ApplyLut(reference.get(), darkened.get(), darken);
   MatchHistLut(lowHist, refHist, brighten);
-  QHDR_TRY(HighGhostBlend(run.mem, reference.get(), recoloured.get(), darkened.get(), low.get(),
+  QHDR_TRY(HighGhostBlend(nullptr, reference.get(), recoloured.get(), darkened.get(), low.get(),
                           equal.get(), mask.get(), brighten, motion.x(), motion.y(), kBlock));
-  QHDR_TRY(Paste(low, rect, run.Frame(1)));
-  return Paste(equal, rect, run.Frame(3));
+  QHDR_TRY(Paste(low, rect, run.low.image));
+  return Paste(equal, rect, run.equal.image);
 }
 
 // Which frames show what moved in front of a light.
@@ -100,13 +107,13 @@ struct HighGhost {
   BrightGhost shownBy;
 };
 
-int CropHighGhost(const Run& run, const Rect& rect, int lowRole, int equalRole, HighGhost* ghost) {
-  QHDR_TRY(CropImage(run.mem, *run.workA, rect, &ghost->mask));
-  QHDR_TRY(CropImage(run.mem, *run.Frame(0), rect, &ghost->reference));
-  QHDR_TRY(CropImage(run.mem, *run.Frame(lowRole), rect, &ghost->low));
-  QHDR_TRY(CropImage(run.mem, *run.Frame(equalRole), rect, &ghost->equal));
+int CropHighGhost(const Run& run, const Rect& rect, const Frame& low, HighGhost* ghost) {
+  QHDR_TRY(CropImage(nullptr, *run.workPlane, rect, &ghost->mask));
+  QHDR_TRY(CropImage(nullptr, *run.reference.image, rect, &ghost->reference));
+  QHDR_TRY(CropImage(nullptr, *low.image, rect, &ghost->low));
+  QHDR_TRY(CropImage(nullptr, *run.equal.image, rect, &ghost->equal));
   uint8_t brighten[256];
-  MatchHistLut(run.hist[run.roles[lowRole]], run.hist[run.roles[0]], brighten);
+  MatchHistLut(low.hist, run.reference.hist, brighten);
   ghost->shownBy =
       ClassifyGhost(*ghost->mask, *ghost->low, *ghost->reference, *ghost->equal, brighten);
   return QHDR_OK;
@@ -115,49 +122,49 @@ int CropHighGhost(const Run& run, const Rect& rect, int lowRole, int equalRole, 
 // Bright ghosts with two equal normal exposures. The reference stays as it is unless the
 // low exposure, which alone has the light's texture, shows the ghost: then the reference
 // takes over what the second normal one shows.
-int RepairHighByEqualFrame(Run& run, const Rect& rect) {
-  Image* reference = run.Frame(0);
+int RepairBrightGhost(Run& run, const Rect& rect) {
+  Image* reference = run.reference.image;
   HighGhost ghost;
-  QHDR_TRY(CropHighGhost(run, rect, 1, 3, &ghost));
+  QHDR_TRY(CropHighGhost(run, rect, run.low, &ghost));
   Image* warped = ghost.reference.get();
   if (ghost.shownBy != BrightGhost::kLow) {
     // Clipped lights give no motion to warp the low exposure's texture by.
-    if (ghost.shownBy == BrightGhost::kReference) QHDR_TRY(RepairLowBeforeLight(run, rect, 1));
+    if (ghost.shownBy == BrightGhost::kReference) QHDR_TRY(RepairBeforeLight(run, rect, run.low));
     // The low exposure will follow the second one's motion, which must not be the ghost's.
-    return Paste(ghost.reference, rect, run.Frame(3));
+    return Paste(ghost.reference, rect, run.equal.image);
   }
 
   // The blend has no effect as long as it starts from the frame that it mixes in.
   ImageGuard blended;
-  QHDR_TRY(CropImage(run.mem, *run.Frame(3), rect, &blended));
+  QHDR_TRY(CropImage(nullptr, *run.equal.image, rect, &blended));
   SideTask blend;
   blend.Start(
-      [&] { return MaskLutBlend(run.mem, ghost.equal.get(), blended.get(), ghost.low.get()); });
-  RectMotion motion(run.mem, rect, reference->width, reference->height);
+      [&] { return MaskLutBlend(nullptr, ghost.equal.get(), blended.get(), ghost.low.get()); });
+  RectMotion motion(nullptr, rect, reference->width, reference->height);
   QHDR_TRY(motion.Measure(ghost.equal.get(), warped));
-  QHDR_TRY(motion.Warp(reference, run.warpWork.get(), warped));
+  QHDR_TRY(motion.Warp(reference, run.workFrame.get(), warped));
   QHDR_TRY(blend.Join());
-  QHDR_TRY(RepairWarpByRef(run.mem, warped, blended.get(), ghost.mask.get(), motion.x(), motion.y(),
-                           kBlock, run.hist[run.roles[0]], run.hist[run.roles[3]]));
+  QHDR_TRY(RepairWarpByRef(nullptr, warped, blended.get(), ghost.mask.get(), motion.x(), motion.y(),
+                           kBlock, run.reference.hist, run.equal.hist));
   return Paste(ghost.reference, rect, reference);
 }
 
-// The same with two low exposures (roles 4 and 1), which lack only the lights that both of
+// The same with two low exposures, which lack only the lights that both of
 // them hide.
-int RepairHighWithTwoLow(Run& run, const Rect& rect) {
-  Image* reference = run.Frame(0);
+int RepairBrightGhostWithTwoLow(Run& run, const Rect& rect) {
+  Image* reference = run.reference.image;
   HighGhost ghost;
-  QHDR_TRY(CropHighGhost(run, rect, 4, 6, &ghost));
+  QHDR_TRY(CropHighGhost(run, rect, run.middle, &ghost));
   Image* warped = ghost.reference.get();
   if (ghost.shownBy != BrightGhost::kLow) {
-    QHDR_TRY(RepairLowBeforeLight(run, rect, 4));
-    return RepairLowBeforeLight(run, rect, 1);
+    QHDR_TRY(RepairBeforeLight(run, rect, run.middle));
+    return RepairBeforeLight(run, rect, run.low);
   }
-  QHDR_TRY(PostRegionBlendHook(run.mem, ghost.low.get()));
-  RectMotion motion(run.mem, rect, reference->width, reference->height);
+  QHDR_TRY(PostRegionBlendHook(nullptr, ghost.low.get()));
+  RectMotion motion(nullptr, rect, reference->width, reference->height);
   QHDR_TRY(motion.Measure(ghost.equal.get(), warped));
-  QHDR_TRY(motion.Warp(reference, run.warpWork.get(), warped));
-  QHDR_TRY(RepairWarpByRefBGR(run.mem, warped, ghost.equal.get(), ghost.mask.get(), motion.x(),
+  QHDR_TRY(motion.Warp(reference, run.workFrame.get(), warped));
+  QHDR_TRY(RepairWarpByRefBGR(nullptr, warped, ghost.equal.get(), ghost.mask.get(), motion.x(),
                               motion.y(), kBlock));
   return Paste(ghost.reference, rect, reference);
 }
@@ -179,98 +186,95 @@ int RepairSideBySide(const GhostRectList& ghosts, Image* frame, Repair&& repair)
 }
 
 int RepairInTurn(Run& run, const GhostRectList& ghosts, int (*repair)(Run& run, const Rect& rect)) {
+  if (ghosts.count == 0) return QHDR_OK;
+  QHDR_TRY(EnlargeGhosts(run, *run.ghosts.map));
   for (int i = 0; i < ghosts.count; ++i) QHDR_TRY(repair(run, ghosts.rects[i]));
   return QHDR_OK;
 }
 
-// Two exposures: clipped ghosts of the normal frame take the low one's content.
-int RepairNormalByLow(Run& run) {
-  Image* normal = run.Frame(0);
-  const Image* low = run.Frame(1);
-  const Image* mask = run.workA.get();
-  QHDR_TRY(RepairSideBySide(run.highGhostRects, normal, [&](const Rect& rect, Image* out) {
-    return run.tenBit()
-               ? High_BlendNormImgRect_10Bit(run.mem, normal, low, mask, out, rect, run.lumTorrent,
-                                             run.bitDepth)
-               : High_BlendNormImgRect(run.mem, normal, low, mask, out, rect, run.lumTorrent);
+// Clipped ghosts of the normal frame take the low one's content.
+int RepairNormalByLow(const Run& run) {
+  Image* normal = run.reference.image;
+  const Image* low = run.low.image;
+  const Image* mask = run.workPlane.get();
+  const LumTorrent levels = run.ghosts.levels;
+  const bool tenBit = run.bitDepth > 8;
+  QHDR_TRY(RepairSideBySide(run.ghosts.bright, normal, [&](const Rect& rect, Image* out) {
+    return tenBit ? High_BlendNormImgRect_10Bit(nullptr, normal, low, mask, out, rect, levels, 10)
+                  : High_BlendNormImgRect(nullptr, normal, low, mask, out, rect, levels);
   }));
-  if (run.maskGhostRects.count == 0) return QHDR_OK;
+  if (run.ghosts.faces.count == 0) return QHDR_OK;
 
   ImageGuard keep;
   QHDR_TRY(CreateImage(keep.out(), normal->width, normal->height, QVL_PAF_GRAY, nullptr));
-  Upscale(run.faceMask.get(), keep.get(), kSmallShift);
-  return RepairSideBySide(run.maskGhostRects, normal, [&](const Rect& rect, Image* out) {
-    return run.tenBit() ? High_BlendNormImgRectMask_10Bit(run.mem, normal, low, mask, keep.get(),
-                                                          out, rect, run.lumTorrent, run.bitDepth)
-                        : High_BlendNormImgRectMask(run.mem, normal, low, mask, keep.get(), out,
-                                                    rect, run.lumTorrent);
-  });
-}
-
-// The low exposure first gets to show the reference's moment: else the blend, which
-// changes the middle of a ghost and fades out towards its rim, would show both.
-int RepairTwoExposures(Run& run) {
-  const auto takeFigures = [](Run& r, const Rect& rect) {
-    return RepairLowBeforeLight(r, rect, 1);
-  };
-  QHDR_TRY(RepairInTurn(run, run.highGhostRects, takeFigures));
-  QHDR_TRY(RepairInTurn(run, run.maskGhostRects, takeFigures));
-  QHDR_TRY(FillHiddenLights(run.mem, run.Frame(0), run.Frame(1)));
-  return RepairNormalByLow(run);
-}
-
-// A normal and two low exposures. What one of the low ones hides, the other may show.
-int RepairThreeExposures(Run& run) {
-  if (run.highGhostRects.count > 0) {
-    QHDR_TRY(EnlargeMask(run, *run.diffMap, run.workA.get()));
-    QHDR_TRY(RepairInTurn(run, run.highGhostRects, RepairHighWithTwoLow));
-  }
-  return FillHiddenLightsOfTwo(run.mem, run.Frame(0), run.Frame(4), run.Frame(1));
-}
-
-// All other ghosts with two exposures.
-int RepairLowByNormal(Run& run) {
-  const Image* normal = run.Frame(0);
-  Image* low = run.Frame(1);
-  const Image* mask = run.workA.get();
-  const int scene = run.capture.sceneType;
-  return RepairSideBySide(run.noHighGhostRects, low, [&](const Rect& rect, Image* out) {
-    return run.tenBit() ? NoHigh_BlendLowImgRect_10Bit(run.mem, normal, low, mask, out, rect,
-                                                       run.lumTorrent, scene, run.bitDepth)
-                        : NoHigh_BlendLowImgRect(run.mem, normal, low, mask, out, rect,
-                                                 run.lumTorrent, scene);
+  Upscale(run.people.faces.get(), keep.get(), kSmallShift);
+  return RepairSideBySide(run.ghosts.faces, normal, [&](const Rect& rect, Image* out) {
+    return tenBit ? High_BlendNormImgRectMask_10Bit(nullptr, normal, low, mask, keep.get(), out,
+                                                    rect, levels, 10)
+                  : High_BlendNormImgRectMask(nullptr, normal, low, mask, keep.get(), out, rect,
+                                              levels);
   });
 }
 
 }  // namespace
 
-int HighGhostRepairStage(Run& run) {
-  if (run.inputMode == 5) return RepairThreeExposures(run);
-  if (run.highGhostRects.count + run.maskGhostRects.count == 0) return QHDR_OK;
-  QHDR_TRY(EnlargeMask(run, *run.diffMap, run.workA.get()));
-  switch (run.inputMode) {
-    case 3:
-    case 6:
-      return RepairInTurn(run, run.highGhostRects, RepairHighByEqualFrame);
-    case 4:
-      return RepairTwoExposures(run);
-    default:
-      return QHDR_OK;
-  }
+int RepairBrightByEqual(Run& run) {
+  return RepairInTurn(run, run.ghosts.bright, RepairBrightGhost);
 }
 
-int NoHighGhostRepairStage(Run& run) {
-  if (run.noHighGhostRects.count == 0) return QHDR_OK;
-  QHDR_TRY(EnlargeMask(run, *run.diffMap, run.workA.get()));
-  switch (run.inputMode) {
-    case 3:
-    case 6:
-      return RepairInTurn(run, run.noHighGhostRects, RepairLowByReference);
-    case 4:
-      return RepairLowByNormal(run);
-    case 5:
-      return QHDR_ERR_UNSUPPORTED;
-    default:
-      return QHDR_OK;
-  }
+int RepairOthersByEqual(Run& run) { return RepairInTurn(run, run.ghosts.others, RepairOtherGhost); }
+
+int RepairBrightWithTwoLow(Run& run) {
+  QHDR_TRY(RepairInTurn(run, run.ghosts.bright, RepairBrightGhostWithTwoLow));
+  // What one of the low exposures hides, the other may show.
+  return FillHiddenLightsOfTwo(nullptr, run.reference.image, run.middle.image, run.low.image);
+}
+
+int RefuseOtherGhosts(Run& run) {
+  return run.ghosts.others.count > 0 ? QHDR_ERR_UNSUPPORTED : QHDR_OK;
+}
+
+int RepairBrightInPair(Run& run) {
+  if (run.ghosts.bright.count + run.ghosts.faces.count == 0) return QHDR_OK;
+  // The low exposure first gets to show the reference's moment: else the blend, which
+  // changes the middle of a ghost and fades out towards its rim, would show both.
+  const auto takeFigures = [](Run& r, const Rect& rect) {
+    return RepairBeforeLight(r, rect, r.low);
+  };
+  QHDR_TRY(RepairInTurn(run, run.ghosts.bright, takeFigures));
+  QHDR_TRY(RepairInTurn(run, run.ghosts.faces, takeFigures));
+  QHDR_TRY(FillHiddenLights(nullptr, run.reference.image, run.low.image));
+  return RepairNormalByLow(run);
+}
+
+int RepairOthersInPair(Run& run) {
+  if (run.ghosts.others.count == 0) return QHDR_OK;
+  QHDR_TRY(EnlargeGhosts(run, *run.ghosts.map));
+  const Image* normal = run.reference.image;
+  const Image* low = run.low.image;
+  const Image* mask = run.workPlane.get();
+  const LumTorrent levels = run.ghosts.levels;
+  const int scene = run.capture.sceneType;
+  return RepairSideBySide(run.ghosts.others, run.low.image, [&](const Rect& rect, Image* out) {
+    return run.bitDepth > 8
+               ? NoHigh_BlendLowImgRect_10Bit(nullptr, normal, low, mask, out, rect, levels, scene,
+                                              10)
+               : NoHigh_BlendLowImgRect(nullptr, normal, low, mask, out, rect, levels, scene);
+  });
+}
+
+int RepairOver(Run& run) {
+  const Ghosts& ghosts = run.ghosts;
+  if (ghosts.overAlone.count + ghosts.overToo.count == 0) return QHDR_OK;
+  QHDR_TRY(EnlargeGhosts(run, *ghosts.overMap));
+  const auto blend = [&](const GhostRectList& rects, OverRegionPass pass) -> int {
+    for (int i = 0; i < rects.count; ++i) {
+      QHDR_TRY(OverRegionAlignBlend(nullptr, run.reference.image, run.over.image,
+                                    run.workPlane.get(), rects.rects[i], run.reference.hist,
+                                    run.over.hist, pass, run.workFrame.get()));
+    }
+    return QHDR_OK;
+  };
+  QHDR_TRY(blend(ghosts.overAlone, OverRegionPass::kAlign));
+  return blend(ghosts.overToo, OverRegionPass::kReplace);
 }

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/run.h"
+#include "engine/steps.h"
 #include "image/plane_ops.h"
 #include "image/row_bands.h"
 #include "image/yuv_rgb.h"
@@ -47,13 +47,13 @@ bool ChangesColour(float gain) { return std::fabs(double{gain} - 1) >= 1e-6; }
 
 }  // namespace
 
-int LowImgModifyStage(Run& run) {
+int TintLow(Run& run) {
   const Capture& capture = run.capture;
   if (capture.lowFlag == 0) return QHDR_OK;
   if (!ChangesColour(capture.blueGain) && !ChangesColour(capture.redGain)) return QHDR_OK;
   const int blueGain = FixedPointGain(capture.blueGain);
   const int redGain = FixedPointGain(capture.redGain);
-  const Image& low = *run.Frame(1);
+  const Image& low = *run.low.image;
   const int u = low.format == QVL_PAF_NV21, v = 1 - u;
   ForRowBands(low.height, kRowsPerBand, [&](int top, int bottom) {
     for (int y = top; y < bottom; y += 2) {

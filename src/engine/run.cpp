@@ -1,73 +1,65 @@
 #include "engine/run.h"
 
+#include <chrono>
+
+#include "engine/checks.h"
+#include "engine/steps.h"
+#include "image/format.h"
+#include "platform/log.h"
+
 namespace {
 
-constexpr Stage k8BitStages[] = {
-    {"ModeSetup", ModeSetupStage},
-    {"BufferMode", BufferModeStage},
-    {"WorkAlloc", WorkAllocStage},
-    {"SmallImg", SmallImgStage},
-    {"GlobalAlign", GlobalAlignStage},
-    {"GlobalWarp", GlobalWarpStage},
-    {"GhostDetect", GhostDetectStage},
-    {"LowImgModify", LowImgModifyStage},
-    {"HighGhostRepair", HighGhostRepairStage},
-    {"NoHighGhostRepair", NoHighGhostRepairStage},
-    {"OverRegion", OverRegionStage},
-    {"LocalAlign", LocalAlignStage},
-    {"MaskConstruct", MaskConstructStage},
-    {"HiddenLight", HiddenLightStage},
-    {"ZigzagOrBright", ZigzagOrBrightStage},
-    {"Fusion", FusionStage},
-    {"Finish", FinishStage},
-};
-
-constexpr Stage k10BitStages[] = {
-    {"ModeSetup", ModeSetupStage},
-    {"BufferMode", BufferModeStage},
-    {"WorkAlloc", WorkAllocStage},
-    {"SmallImg", SmallImgStage},
-    {"GlobalAlign", GlobalAlignStage},
-    {"GlobalWarp", GlobalWarpStage},
-    {"GhostDetect", GhostDetectStage},
-    {"NoHighGhostRepair", NoHighGhostRepairStage},
-    {"HighGhostRepair", HighGhostRepairStage},
-    {"LocalAlign", LocalAlignStage},
-    {"HiddenLight", HiddenLightStage},
-    {"Fusion", FusionStage},
-    {"Finish", FinishStage},
-};
-
-int RunStages(Run& run) {
-  for (const Stage& stage : StagesOf(run.bitDepth)) QHDR_TRY(stage.run(run));
+// Refuses an output or frames that no run can serve; the caller's memory stays as it is.
+int CheckImages(const Capture& capture, const Image* out, int32_t outFd, int bitDepth) {
+  QHDR_TRY(CheckIonFD(outFd));
+  QHDR_TRY(CheckInputImage(out));
+  const uint32_t format = capture.images[0]->format;
+  if (IsTenBitFrame(format) != (bitDepth > 8)) return QHDR_ERR_UNSUPPORTED;
+  if (out->format != format && out->format != LowBitFormat(format)) return QHDR_ERR_UNSUPPORTED;
+  for (int i = 1; i < capture.inputCount; ++i) {
+    if (LowBitFormat(capture.images[i]->format) != LowBitFormat(format)) {
+      return QHDR_ERR_UNSUPPORTED;
+    }
+  }
   return QHDR_OK;
 }
 
-int RunCapture(Engine* engine, Image* out, int32_t outIonFD, int bitDepth) {
-  int code;
-  {
-    Run run(engine, out, outIonFD, bitDepth);
-    code = RunCheckStage(run);
-    if (code == QHDR_OK) {
-      code = RunStages(run);
-      if (code != QHDR_OK) code = OutputReferenceOnFailure(run, code);
-    }
-  }
-  QHDR_ResetEngine(engine);
-  return code;
+int RunCapture(Engine* engine, Image* out, int32_t outFd, int bitDepth,
+               const StepObserver& observer) {
+  const Recipe* recipe = FindRecipe(engine->capture, bitDepth);
+  if (!recipe) return QHDR_ERR_INPUT_MODE;
+  QHDR_TRY(CheckImages(engine->capture, out, outFd, bitDepth));
+  Run run(engine, *recipe, bitDepth, out, outFd);
+  const int code = RunSteps(run, recipe->steps, observer);
+  return code ? OutputReferenceOnFailure(run, code) : QHDR_OK;
 }
 
 }  // namespace
 
-std::span<const Stage> StagesOf(int bitDepth) {
-  if (bitDepth > 8) return k10BitStages;
-  return k8BitStages;
+int RunSteps(Run& run, std::span<const Step> steps, const StepObserver& observer) {
+  using Clock = std::chrono::steady_clock;
+  for (const Step& step : steps) {
+    const Clock::time_point start = Clock::now();
+    const int code = step.run(run);
+    const std::chrono::duration<double, std::milli> time = Clock::now() - start;
+    if (observer) observer(step.name, code, time.count());
+    if (code) return code;
+  }
+  return QHDR_OK;
 }
 
-int QHDR_Run(Engine* engine, Image* out, int32_t outIonFD) {
-  return RunCapture(engine, out, outIonFD, 8);
+void LogFailedStep(const char* step, int code, double) {
+  if (code) __android_log_print(kLogError, "QEL_HDR", "%s failed with code %d\n", step, code);
 }
 
-int QHDR_Run_10Bit(Engine* engine, Image* out, int32_t outIonFD) {
-  return RunCapture(engine, out, outIonFD, 10);
+int QHDR_Run(Engine* engine, Image* out, int32_t outIonFD, const StepObserver& observer) {
+  const int code = RunCapture(engine, out, outIonFD, 8, observer);
+  QHDR_ResetEngine(engine);
+  return code;
+}
+
+int QHDR_Run_10Bit(Engine* engine, Image* out, int32_t outIonFD, const StepObserver& observer) {
+  const int code = RunCapture(engine, out, outIonFD, 10, observer);
+  QHDR_ResetEngine(engine);
+  return code;
 }

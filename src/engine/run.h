@@ -1,5 +1,4 @@
-// One fusion run: what its stages share, and the stages themselves. The list of
-// stages of each run stands in run.cpp.
+// One fusion run: what its steps share. modes.cpp lists the steps.
 #pragma once
 
 #include <climits>
@@ -7,187 +6,114 @@
 #include <span>
 
 #include "engine/engine.h"
+#include "engine/frame.h"
+#include "engine/modes.h"
 #include "face/people_masks.h"
-#include "gpu/svm_image.h"
-#include "image/format.h"
-#include "image/image.h"
+#include "gpu/ocl_handle.h"
 #include "merge/ghost_rects.h"
 #include "merge/luminance.h"
-#include "platform/memory.h"
 #include "platform/workers.h"
-#include "registration/transform.h"
 
 constexpr int kMaxRunFrames = 4;
-constexpr int kMaxRoles = 7;
 
-// Small images are the frames divided by 4, on which most decisions are made.
+// Small copies are divided by 4.
 constexpr int kSmallScale = 4;
 constexpr int kSmallShift = 2;
 
-// Motion is known for blocks of 16 x 16 pixels.
-constexpr int kBlock = 16;
-
-// Places of the two full-size work planes in the list of images.
-constexpr int kWorkSlotA = 5;
-constexpr int kWorkSlotB = 6;
-
-// A set of frame roles.
-template <typename... Role>
-constexpr uint8_t Roles(Role... role) {
-  return static_cast<uint8_t>(((1 << role) | ... | 0));
-}
-
-// What an input mode does with its frames. Role 0 is the frame that all others are
-// compared with, role 1 the (darkest) low exposure.
-struct ModePlan {
-  int8_t roles[kMaxRoles];  // the frame that plays each role; 0 where there is none
-  uint8_t globalRoles;      // aligned as a whole, on the small images
-  uint8_t localRoles;       // aligned block by block
-  bool compared;            // aligned small images serve the search for ghosts
-  // The low exposure shows too little for single blocks to be found in it. They move as
-  // those of role 3 do, which is exposed like the reference; and so does the whole frame
-  // when even that can't be aligned.
-  bool lowFollows;
-  int8_t fusedFrames;  // the first ones; the others only tell motion
+// Where the frames show different things: on small gray masks, and as rectangles of the
+// frames.
+struct Ghosts {
+  SvmImageGuard map;
+  SvmImageGuard overMap;  // the same with the over exposure
+  GhostRectList bright = {};
+  GhostRectList others = {};
+  GhostRectList faces = {};
+  GhostRectList overAlone = {};
+  GhostRectList overToo = {};  // those of the over exposure that overlap a bright one
+  LumTorrent levels = {};      // where the two exposures of a pair can be compared
 };
 
-// Everything that a run allocates or borrows. Its destructor waits for the side
-// task and releases all.
+// Who is in the reference frame. Masks are small and gray.
+struct People {
+  FaceArrays given;  // by the caller
+  FaceArrays found;
+  SvmImageGuard portraits;
+  SvmImageGuard faces;
+  SvmImageGuard movedFaces;  // 0/255: faces among the differences
+};
+
+// Everything that a run allocates or borrows. Its destructor waits for the task beside it
+// and releases all.
 struct Run {
-  Run(Engine* engine, Image* out, int32_t outIonFD, int bitDepth);
+  Run(Engine* engine, const Recipe& recipe, int bitDepth, Image* out, int32_t outFd);
+  Run(const Run&) = delete;
+  Run& operator=(const Run&) = delete;
 
-  bool tenBit() const { return bitDepth > 8; }
-  size_t BlockCount() const { return size_t(gridCols) * gridRows; }
-  Image* Frame(int role) const { return images[roles[role]]; }
-
-  // Calls work(i) for every frame that plays one of the roles, side by side, but not
-  // for the reference frame.
-  template <typename Function>
-  [[nodiscard]] int ForEachRole(uint8_t wanted, Function&& work) const {
-    int frames[kMaxRunFrames];
-    int count = 0;
-    for (int i = 0; i < inputCount; ++i) {
-      if (i != refIndex && HasRole(i, wanted)) frames[count++] = i;
-    }
-    return ForEachItem(count, [&](int k) { return work(frames[k]); });
+  // The frames that the mode has, the reference first.
+  std::span<Frame* const> Frames() const { return {frames, size_t(frameCount)}; }
+  // Without the equal one, which only tells motion.
+  std::span<Frame* const> FusedFrames() const {
+    return {frames, size_t(equal ? frameCount - 1 : frameCount)};
   }
-  bool HasRole(int frame, uint8_t wanted) const;
 
-  // Given.
   Engine* engine;
   const Capture& capture;
-  static constexpr void* mem = nullptr;  // everything comes from the process heap
   OCLHandle* ocl;
-  int bitDepth;
-  Image* callerOut;
-  const Image* callerReference = nullptr;  // the caller's frame of role 0
-  int32_t outIonFD;
+  const int bitDepth;
 
-  // Frames in input order, and the work planes behind them. They are the caller's
-  // own when `inPlace`, else working copies.
-  bool inPlace = false;
+  // By what they show.
+  Frame reference;  // the normal exposure, whose moment the result shows
+  Frame low;        // the darkest one
+  Frame middle;     // between these two
+  Frame over;       // brighter than the reference
+  Frame equal;      // exposed like the reference
+  Frame* anchor;    // the one that the others are aligned to
+
+  Image* callerOut;
+  const Image* callerReference;
   bool highBitInput = false;  // the caller's frames came as 0xF01
-  int inputCount;
-  Image* images[kWorkSlotB + 1] = {};
-  uint32_t ionFD[kWorkSlotB + 1] = {};
+  // Whether frames and output are the caller's own, else working copies.
+  bool inPlace = false;
   Image* output = nullptr;
-  SvmImageGuard copies[kMaxRunFrames];
+  int32_t outputFd;
   SvmImageGuard outputCopy;
 
-  int inputMode;
-  const ModePlan* plan = nullptr;
-  int refIndex;
-  int32_t roles[11] = {};  // as the fusions take it: roles, work slots, two zeros
-
-  // Of each frame's small image.
-  SvmImageGuard smallImages[kMaxRunFrames];
-  uint32_t hist[kMaxRunFrames][256];
-  int32_t meanLuma[kMaxRunFrames];
-
-  // Motion of each frame against the reference: of the small images as a whole, and of
-  // the frame's blocks by the last alignment. The reference keeps zeros.
-  GlobalTransform transforms[kMaxRunFrames];
-  Rect validRect[kMaxRunFrames];
-  int32_t alignFailed[kMaxRunFrames] = {};
-  SvmImageGuard alignedSmall[kMaxRunFrames];
-  int gridCols = 0;
-  int gridRows = 0;
-  Scratch<int32_t> blockOffX[kMaxRunFrames];
-  Scratch<int32_t> blockOffY[kMaxRunFrames];
   Rect covered = {0, 0, INT_MAX, INT_MAX};  // the part of the picture that no warp left empty
+  Ghosts ghosts;
+  People people;
 
-  // Small gray masks.
-  SvmImageGuard ghostMaskSmall[kMaxRunFrames];  // 0 to 128: how far a frame may be used
-  SvmImageGuard diffMap;                        // where frames show different things
-  SvmImageGuard diffAux;
-  SvmImageGuard overGhostMap;  // the same with the over exposure
-  SvmImageGuard portraitMask;
-  SvmImageGuard faceMask;
-  SvmImageGuard ghostMap;  // 0/255: faces among the differences
+  // Full-size scratch images, which steps use one after the other.
+  SvmImageGuard workFrame;
+  SvmImageGuard workPlane;     // gray
+  SvmImageGuard clippedEdges;  // gray: the edges of the reference's clipped areas
 
-  // Full-size scratch images, which stages use one after the other: gray planes, and a
-  // frame.
-  SvmImageGuard workA;
-  SvmImageGuard workB;
-  SvmImageGuard warpWork;
+  // Goes on beside the next steps and uses workFrame, so the first one that needs it joins.
+  SideTask beside;
 
-  FaceArrays callerFaces;
-  FaceArrays runFaces;
-
-  LumTorrent lumTorrent = {};
-  int64_t giveUpFlag = 0;
-  GhostRectList highGhostRects = {};
-  GhostRectList noHighGhostRects = {};
-  GhostRectList maskGhostRects = {};
-  GhostRectList overGhostRects0 = {};
-  GhostRectList overGhostRects1 = {};
-
-  SideTask gpuWarp;  // goes on beside the stages up to the search for ghosts
+ private:
+  Frame* frames[kMaxRunFrames];
+  int frameCount = 0;
 };
 
-// Refuses an output or frames that the run can't serve; writes nothing.
-[[nodiscard]] int RunCheckStage(Run& run);
+// Calls work(frame) for all frames of the list side by side.
+template <typename Function>
+[[nodiscard]] int ForEachFrame(std::span<Frame* const> frames, Function&& work) {
+  return ForEachItem(static_cast<int>(frames.size()), [&](int i) { return work(*frames[i]); });
+}
 
-struct Stage {
-  const char* name;
-  int (*run)(Run& run);
-};
+// Make a small image, and a full-size gray one unless it is there already.
+[[nodiscard]] int CreateSmall(const Run& run, uint32_t format, SvmImageGuard* image);
+[[nodiscard]] int CreatePlane(const Run& run, SvmImageGuard* plane);
 
-// What a run does after the check, in order. A failed stage ends it.
-std::span<const Stage> StagesOf(int bitDepth);
+// Takes the steps in order, up to the first one that fails. Returns its code.
+[[nodiscard]] int RunSteps(Run& run, std::span<const Step> steps, const StepObserver& observer);
 
-// Each stage returns 0 or the code that ends the run, and does nothing in modes that
-// don't need it.
+// Writes the caller's reference frame into the output after a failed step.
+// Returns `code`, or the code of its own failure.
+[[nodiscard]] int OutputReferenceOnFailure(const Run& run, int code);
 
-// Fixes which frame plays which role.
-[[nodiscard]] int ModeSetupStage(Run& run);
-// Takes the frames over: in place, or as copies of the output's size.
-[[nodiscard]] int BufferModeStage(Run& run);
-[[nodiscard]] int WorkAllocStage(Run& run);
-[[nodiscard]] int SmallImgStage(Run& run);
-[[nodiscard]] int GlobalAlignStage(Run& run);
-[[nodiscard]] int GlobalWarpStage(Run& run);
-[[nodiscard]] int GhostDetectStage(Run& run);
-// Applies the caller's colour gains to the low exposure.
-[[nodiscard]] int LowImgModifyStage(Run& run);
-// Repair ghosts on bright ground, and all others.
-[[nodiscard]] int HighGhostRepairStage(Run& run);
-[[nodiscard]] int NoHighGhostRepairStage(Run& run);
-[[nodiscard]] int OverRegionStage(Run& run);
-[[nodiscard]] int LocalAlignStage(Run& run);
-[[nodiscard]] int MaskConstructStage(Run& run);
-// Completes the lights that somebody hides in the low exposure.
-[[nodiscard]] int HiddenLightStage(Run& run);
-// Prepares the planes by which the fusion weighs highlights.
-[[nodiscard]] int ZigzagOrBrightStage(Run& run);
-[[nodiscard]] int FusionStage(Run& run);
-// Cuts the borders that alignment left empty, enhances the colours and hands the
-// result over.
-[[nodiscard]] int FinishStage(Run& run);
-
-// Writes runFaces and portraitMask from the frame of role 0.
-//   small  its small copy, or null to have one made
-[[nodiscard]] int MaskPeople(Run& run, const Image* small, FaceSource source);
+// Writes run.people from the reference.
+[[nodiscard]] int MaskPeople(Run& run, FaceSource source);
 
 // Cuts off `covered` what a warp by the offsets leaves empty in the fused frames. Borders of
 // up to `ignored` pixels stay.
@@ -195,7 +121,3 @@ void NarrowCovered(Run& run, int ignored);
 
 // Enlarges a small mask to plane 0 of a full-size image.
 [[nodiscard]] int EnlargeMask(const Run& run, const Image& mask, Image* full);
-
-// Writes the caller's reference frame into the output after a failed stage.
-// Returns `code`, or the code of its own failure.
-[[nodiscard]] int OutputReferenceOnFailure(const Run& run, int code);

@@ -35,3 +35,6 @@ inline int PaddedPitch(int lineBytes) { return (lineBytes + 3) & ~3; }
 
 // The two formats that hold 10-bit frames.
 inline bool IsTenBitFrame(uint32_t code) { return code == 0xF01 || code == 0xF02; }
+
+// The format in which the library works on a frame: 10-bit samples in the low bits.
+inline uint32_t LowBitFormat(uint32_t code) { return code == 0xF01 ? 0xF02 : code; }

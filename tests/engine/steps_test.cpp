@@ -1,8 +1,9 @@
-// Single stages, on runs set up by hand.
+// Single steps, on runs set up by hand.
+#include "engine/steps.h"
+
 #include <algorithm>
 #include <numeric>
 
-#include "engine/run.h"
 #include "support/burst.h"
 #include "support/hdr_scene.h"
 #include "support/reference_picture.h"
@@ -11,7 +12,7 @@ namespace {
 
 constexpr int kWidth = 640, kHeight = 480;
 
-// A run whose stages up to the allocation have been done.
+// A run that has taken its frames over.
 class PreparedRun {
  public:
   PreparedRun(Burst* burst, int inputMode, int bitDepth) {
@@ -21,11 +22,10 @@ class PreparedRun {
                 QHDR_OK);
     }
     EXPECT_EQ(QHDR_SetInputMode(engine_, inputMode), QHDR_OK);
-    run_ = std::make_unique<Run>(engine_, burst->out.get(), 0, bitDepth);
-    EXPECT_EQ(RunCheckStage(*run_), QHDR_OK);
-    for (auto* stage : {ModeSetupStage, BufferModeStage, WorkAllocStage}) {
-      EXPECT_EQ(stage(*run_), QHDR_OK);
-    }
+    const Recipe& recipe = *FindRecipe(engine_->capture, bitDepth);
+    run_ = std::make_unique<Run>(engine_, recipe, bitDepth, burst->out.get(), 0);
+    steps_ = recipe.steps;
+    EXPECT_EQ(TakeFrames(*run_), QHDR_OK);
   }
   ~PreparedRun() {
     run_.reset();
@@ -37,19 +37,27 @@ class PreparedRun {
   Run& operator*() { return *run_; }
   Engine* engine() { return engine_; }
 
+  // Goes on to the end of that step.
+  int Until(int (*last)(Run& run)) {
+    size_t end = 1;
+    while (steps_[end - 1].run != last) ++end;
+    return RunSteps(*run_, steps_.subspan(1, end - 1), nullptr);
+  }
+
  private:
   Engine* engine_ = nullptr;
   std::unique_ptr<Run> run_;
+  std::span<const Step> steps_;
 };
 
-TEST(LowImgModifyStage, TintsColoursAndLeavesGray) {
+TEST(TintLow, TintsColoursAndLeavesGray) {
   for (uint32_t format : {QVL_PAF_NV12, QVL_PAF_NV21}) {
     const int u = format == QVL_PAF_NV21, v = 1 - u;
     Burst burst(kWidth, kHeight, format, {0, -2, -1});
     burst.FillGray(1, 100);
     burst.frame(1).bytes(1).at(u, 0) = 140;  // the first block is bluish
     PreparedRun run(&burst, 7, 8);
-    const Image& low = *run->Frame(1);
+    const Image& low = *run->low.image;
     const auto pixels = [&] {
       return std::vector<int>{Row<uint8_t>(low, 0, 0)[0], Row<uint8_t>(low, 0, 1)[1],
                               Row<uint8_t>(low, 1, 0)[u], Row<uint8_t>(low, 1, 0)[v],
@@ -64,14 +72,14 @@ TEST(LowImgModifyStage, TintsColoursAndLeavesGray) {
     } const cases[] = {{0, 2, before}, {1, 1, before}, {int64_t{1} << 32, 2, tinted}};
     for (const auto& test : cases) {
       EXPECT_EQ(QHDR_SetLowInfo(run.engine(), test.flag, test.blue, 1), QHDR_OK);
-      EXPECT_EQ(LowImgModifyStage(*run), QHDR_OK);
+      EXPECT_EQ(TintLow(*run), QHDR_OK);
       EXPECT_EQ(pixels(), test.expected) << test.flag << " " << test.blue;
     }
   }
 }
 
 // Nobody told of the face, but the person is gone in the other frame.
-TEST(GhostDetectStage, FindsFacesWhereMuchMoved) {
+TEST(FindGhostsInPair, FindsFacesWhereMuchMoved) {
   constexpr int kSide = 4 * ReferencePicture::kSide;
   ReferencePicture picture;
   Burst burst(kSide, kSide, QVL_PAF_NV21, {0, -1});
@@ -80,18 +88,15 @@ TEST(GhostDetectStage, FindsFacesWhereMuchMoved) {
   burst.frame(1).Fill(
       [&](int plane, int x, int y) { return plane == 0 ? 10 + (x / 64 + y / 64) % 2 * 20 : 128; });
   PreparedRun run(&burst, 4, 8);
-  for (auto* stage : {SmallImgStage, GlobalAlignStage, GlobalWarpStage, GhostDetectStage}) {
-    const int code = stage(*run);
-    EXPECT_TRUE(code == QHDR_OK || code == QHDR_ERR_ALIGN_FAILED);
-  }
-  ASSERT_EQ(run->runFaces.list.count, 1);
-  const Rect& face = run->runFaces.rects[0];
+  EXPECT_EQ(run.Until(FindGhostsInPair), QHDR_ERR_ALIGN_FAILED);
+  ASSERT_EQ(run->people.found.list.count, 1);
+  const Rect& face = run->people.found.rects[0];
   const int x = (face.left + face.right) / 8, y = (face.top + face.bottom) / 8;
-  EXPECT_GT(Row<uint8_t>(*run->portraitMask, 0, y)[x], 200);
-  EXPECT_EQ(Row<uint8_t>(*run->ghostMap, 0, y)[x], 255);
+  EXPECT_GT(Row<uint8_t>(*run->people.portraits, 0, y)[x], 200);
+  EXPECT_EQ(Row<uint8_t>(*run->people.movedFaces, 0, y)[x], 255);
 }
 
-TEST(GlobalAlignStage, RemembersWhatTheFramesLackAtTheBorders) {
+TEST(AlignFrames, RemembersWhatTheFramesLackAtTheBorders) {
   constexpr int kLeft = 12, kRight = 20;
   const HdrScene scene(kWidth, kHeight);
   Burst burst(kWidth, kHeight, QVL_PAF_NV12, {0, -1, -0.5f});
@@ -100,9 +105,7 @@ TEST(GlobalAlignStage, RemembersWhatTheFramesLackAtTheBorders) {
     scene.Render({.ev = burst.list.EV[i], .shiftX = shifts[i]}, burst.frame(i).get());
   }
   PreparedRun run(&burst, 7, 8);
-  for (auto* stage : {SmallImgStage, GlobalAlignStage, GlobalWarpStage, LocalAlignStage}) {
-    EXPECT_EQ(stage(*run), QHDR_OK);
-  }
+  EXPECT_EQ(run.Until(AlignBlocks), QHDR_OK);
   EXPECT_NEAR(run->covered.left, kLeft, 1);
   EXPECT_NEAR(run->covered.right, kWidth - kRight, 1);
 }
@@ -116,7 +119,7 @@ double MeanLuma(const Image& image) {
   return sum / image.width / image.height;
 }
 
-TEST(FinishStage, CropsWhatTheFramesDoNotShare) {
+TEST(Finish10Bit, CropsWhatTheFramesDoNotShare) {
   Burst burst(kWidth, kHeight, QVL_PAF_P010_MSB, {0, -1, 1, 0});
   PreparedRun run(&burst, 3, 10);
   for (int y = 0; y < kHeight; ++y) {
@@ -127,9 +130,10 @@ TEST(FinishStage, CropsWhatTheFramesDoNotShare) {
       Row<uint16_t>(*run->output, 0, y)[x] = border ? 1023 : 300 + x % 32;
     }
   }
-  std::fill_n(run->blockOffX[2].get(), run->BlockCount(), 12);
-  std::fill_n(run->blockOffY[2].get(), run->BlockCount(), 12);
-  EXPECT_EQ(FinishStage(*run), QHDR_OK);
+  const int blocks = OffsetMapSize(kWidth) * OffsetMapSize(kHeight);
+  std::fill_n(run->over.blockX.get(), blocks, 12);
+  std::fill_n(run->over.blockY.get(), blocks, 12);
+  EXPECT_EQ(Finish10Bit(*run), QHDR_OK);
   EXPECT_NEAR(MeanLuma(*burst.out) / 64, 315.5, 3);
 }
 

@@ -1,0 +1,37 @@
+// One exposure of a burst, and what a run finds out about it.
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/svm_image.h"
+#include "image/image.h"
+#include "platform/memory.h"
+#include "registration/transform.h"
+
+// Motion is known for blocks of 16 x 16 pixels.
+constexpr int kBlock = 16;
+
+struct Frame {
+  // Whether the burst has such a frame.
+  explicit operator bool() const { return image != nullptr; }
+
+  // The caller's own image when the run works in place, else the working copy.
+  Image* image = nullptr;
+  int32_t fd = 0;  // of its camera buffer, 0 for ordinary memory
+  SvmImageGuard copy;
+
+  SvmImageGuard small;  // the frame divided by 4, on which most decisions are made
+  uint32_t hist[256];   // of the small luma
+  int32_t meanLuma;
+
+  // Motion against the anchor, which keeps the identity and zeros: of the small copy as a
+  // whole, and of the frame's blocks by the last alignment.
+  GlobalTransform transform;
+  int32_t alignFailed = 0;
+  SvmImageGuard aligned;  // the small copy as the anchor sees it
+  Rect valid;             // the part of it that holds picture
+  Scratch<int32_t> blockX;
+  Scratch<int32_t> blockY;
+
+  SvmImageGuard trust;  // small; 0 to 128: how far the fusion may use the frame
+};

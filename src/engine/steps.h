@@ -1,0 +1,78 @@
+// The steps that recipes are made of. Each returns 0 or the code that ends the run. What
+// frames a step needs shows in its name or comment; recipes without them leave it out.
+#pragma once
+
+#include "engine/run.h"
+
+// set_up.cpp
+// Takes the frames over, in place or as copies of the output's size, and allocates what all
+// recipes need.
+[[nodiscard]] int TakeFrames(Run& run);
+// Makes small copies and counts their levels.
+[[nodiscard]] int MeasureFrames(Run& run);
+// Refuse bursts whose frames aren't exposed as the mode expects.
+[[nodiscard]] int CheckLowIsDarker(Run& run);
+[[nodiscard]] int CheckEqualIsEqual(Run& run);
+
+// align.cpp
+// Find how each frame moved as a whole. With an equal frame, the low one follows it where it
+// can't be aligned itself.
+[[nodiscard]] int AlignFrames(Run& run);
+[[nodiscard]] int AlignFramesWithEqual(Run& run);
+[[nodiscard]] int WarpFrames(Run& run);
+// Warps the low exposure on the GPU, beside the next steps.
+[[nodiscard]] int StartWarpingLow(Run& run);
+// Find how the blocks of the fused frames moved, and warp these frames. With an equal frame,
+// the low one moves as that one does.
+[[nodiscard]] int AlignBlocks(Run& run);
+[[nodiscard]] int AlignBlocksWithEqual(Run& run);
+
+// ghost_detect.cpp
+// Compare the reference with a frame of equal exposure.
+[[nodiscard]] int FindGhostsByEqual(Run& run);
+[[nodiscard]] int FindGhostsByEqualAndOver(Run& run);
+// Compares it with the low exposure. Gives up when the two can't be merged safely.
+[[nodiscard]] int FindGhostsInPair(Run& run);
+
+// low_tint.cpp
+// Applies the caller's colour gains to the low exposure.
+[[nodiscard]] int TintLow(Run& run);
+
+// ghost_repair.cpp
+// Repair the ghosts on bright ground, and all others.
+[[nodiscard]] int RepairBrightByEqual(Run& run);
+[[nodiscard]] int RepairOthersByEqual(Run& run);
+[[nodiscard]] int RepairBrightInPair(Run& run);
+[[nodiscard]] int RepairOthersInPair(Run& run);
+// With two low exposures, other ghosts are beyond repair.
+[[nodiscard]] int RepairBrightWithTwoLow(Run& run);
+[[nodiscard]] int RefuseOtherGhosts(Run& run);
+// Repairs those of the over exposure.
+[[nodiscard]] int RepairOver(Run& run);
+
+// masks.cpp
+// Finds faces and portraits in the reference.
+[[nodiscard]] int FindPeople(Run& run);
+// Weakens the low exposure where it differs from the reference, and rebuilds the other fused
+// frames there.
+[[nodiscard]] int ReplaceDifferences(Run& run);
+// Completes the lights that somebody hides in the low exposure.
+[[nodiscard]] int FillLights(Run& run);
+// Mark the edges of the reference's clipped areas, beside the next steps; and rings around
+// the large ones.
+[[nodiscard]] int StartMarkingClippedEdges(Run& run);
+[[nodiscard]] int MarkLargeClippedAreas(Run& run);
+
+// fuse.cpp
+// Fuse the frames into the output. Where an over exposure is missing, the reference takes its
+// place.
+[[nodiscard]] int FuseWithOver(Run& run);
+[[nodiscard]] int FuseWithMiddle(Run& run);
+[[nodiscard]] int FuseWithOverOnGpu(Run& run);
+[[nodiscard]] int FuseWithMiddleFinely(Run& run);
+[[nodiscard]] int FusePair(Run& run);
+
+// finish.cpp
+// Cut the borders that alignment left empty, enhance the colours and hand the result over.
+[[nodiscard]] int Finish8Bit(Run& run);
+[[nodiscard]] int Finish10Bit(Run& run);
