@@ -27,7 +27,10 @@ int CheckImages(const Capture& capture, const Image* out, int32_t outFd, int bit
 int RunCapture(Engine* engine, Image* out, int32_t outFd, int bitDepth,
                const StepObserver& observer) {
   const Recipe* recipe = FindRecipe(engine->capture, bitDepth);
-  if (!recipe) return QHDR_ERR_INPUT_MODE;
+  if (!recipe) {
+    const int mode = engine->capture.inputMode;
+    return Refuse(QHDR_ERR_INPUT_MODE, "input mode %d with %d bits", mode, bitDepth);
+  }
   QHDR_TRY(CheckImages(engine->capture, out, outFd, bitDepth));
   Run run(engine, *recipe, bitDepth, out, outFd);
   const int code = RunSteps(run, recipe->steps, observer);
@@ -49,7 +52,8 @@ int RunSteps(Run& run, std::span<const Step> steps, const StepObserver& observer
 }
 
 void LogFailedStep(const char* step, int code, double) {
-  if (code) __android_log_print(kLogError, "QEL_HDR", "%s failed with code %d\n", step, code);
+  if (code)
+    __android_log_print(kLogError, "QEL_HDR", "%s: %s (%d)\n", step, ResultText(code), code);
 }
 
 int QHDR_Run(Engine* engine, Image* out, int32_t outIonFD, const StepObserver& observer) {
