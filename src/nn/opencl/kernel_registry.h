@@ -18,11 +18,11 @@ struct kernel_binary {
 };
 
 // Registers a program under "relu_image_half_arm64_qc_adreno_730" or the like. The
-// first registration of a key stays. Only while the library is loaded.
+// first registration of a key stays; one made before the first search replaces our own.
 void register_kernel_binary(const std::string& key, const kernel_binary& binary);
 
 // Looks for name + key_suffix, then for name + "_arm64", the text that fits every GPU.
-// Null when there is neither.
+// Null when there is neither. One thread at a time.
 const kernel_binary* find_kernel_binary(const std::string& name, const std::string& key_suffix);
 
 // The OpenCL C program that an entry stands for when it holds no driver's binary, with
