@@ -4,9 +4,9 @@ BASE = g++ cmake ninja-build ccache googletest libgtest-dev nlohmann-json3-dev \
        pocl-opencl-icd ocl-icd-libopencl1 libvulkan-dev glslc mesa-vulkan-drivers \
        vulkan-validationlayers
 FULL = $(BASE) libbenchmark-dev libturbojpeg0-dev
-ARM = g++-aarch64-linux-gnu qemu-user
+ARM = clang g++-aarch64-linux-gnu qemu-user
 
-.PHONY: all demo test test-asan test-arm bench format clean
+.PHONY: all demo test test-asan test-arm phone bench format clean
 
 all:
 	tools/install_packages $(FULL)
@@ -34,6 +34,14 @@ test-arm:
 	cmake --preset aarch64
 	cmake --build build-aarch64
 	ctest --preset aarch64
+
+# The library for a phone, built with the NDK that ANDROID_NDK names.
+phone:
+	tools/install_packages $(BASE)
+	cmake --preset release
+	cmake --build build --target networks
+	cmake --preset phone
+	cmake --build build-phone
 
 bench: all
 	for program in build/bench/*_bench; do $$program || exit 1; done

@@ -1,11 +1,10 @@
-// The base library's memory operations, and scratch buffers on top of them.
+// Memory operations, and scratch buffers on top of them.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 
-// On Android these come from the phone's base library, elsewhere from
-// memory_host.cpp.
+// These come from memory.cpp or, where the build asks for it, from the phone's base library.
 #pragma GCC visibility push(default)
 extern "C" {
 // Returns a block aligned for any vector type, or null. A null context is the

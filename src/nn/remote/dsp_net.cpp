@@ -276,7 +276,7 @@ constexpr kelp_net_ops make_ops() {
   ops.set_input_align = set_align<in>;
   ops.set_input_type = set<in, &desc::dtype>;
   ops.set_input_layout = set<in, &desc::layout>;
-  ops.get_input_scale = get<in, &desc::scale, 1.0f>;
+  ops.get_input_scale = get<in, &desc::scale, 1>;
   ops.get_input_zero_point = get<in, &desc::zero_point, 0>;
   ops.get_input_dims = get_dims<in>;
   ops.get_input_type = get<in, &desc::dtype, UINT32_MAX>;
@@ -287,7 +287,7 @@ constexpr kelp_net_ops make_ops() {
   ops.set_output_align = set_align<out>;
   ops.set_output_type = set<out, &desc::dtype>;
   ops.set_output_layout = set<out, &desc::layout>;
-  ops.get_output_scale = get<out, &desc::scale, 1.0f>;
+  ops.get_output_scale = get<out, &desc::scale, 1>;
   ops.get_output_zero_point = get<out, &desc::zero_point, 0>;
   ops.get_output_dims = get_dims<out>;
   ops.get_output_type = get<out, &desc::dtype, UINT32_MAX>;

@@ -201,7 +201,7 @@ constexpr kelp_net_ops make_ops() {
   ops.set_input_align = setter<in, kelp_set_align>;
   ops.set_input_type = setter<in, kelp_set_type>;
   ops.set_input_layout = setter<in, kelp_set_layout>;
-  ops.get_input_scale = get_of_input<&kelp_input_layer::scale, 1.0f>;
+  ops.get_input_scale = get_of_input<&kelp_input_layer::scale, 1>;
   ops.get_input_zero_point = get_of_input<&kelp_input_layer::zero_point, 0>;
   ops.get_input_dims = get_input_dims;
   ops.get_input_type = get<in, &kelp_binding::dtype, UINT32_MAX>;
@@ -212,7 +212,7 @@ constexpr kelp_net_ops make_ops() {
   ops.set_output_align = setter<out, kelp_set_align>;
   ops.set_output_type = setter<out, kelp_set_type>;
   ops.set_output_layout = setter<out, kelp_set_layout>;
-  ops.get_output_scale = get_of_output<&kelp_tensor::scale, 1.0f>;
+  ops.get_output_scale = get_of_output<&kelp_tensor::scale, 1>;
   ops.get_output_zero_point = get_of_output<&kelp_tensor::zero_point, 0>;
   ops.get_output_dims = get_output_dims;
   ops.get_output_type = get<out, &kelp_binding::dtype, UINT32_MAX>;

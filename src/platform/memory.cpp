@@ -1,4 +1,4 @@
-// The memory operations for machines without the phone's base library.
+// The library's own memory operations.
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
@@ -27,8 +27,9 @@ int64_t RoundUp(int64_t value, int64_t unit) { return (value + unit - 1) / unit 
 void* HeapAlloc(int64_t size) {
   const bool large = size >= 2 * kHugePage;
   const int64_t alignment = large ? kHugePage : kAlignment;
-  void* block = std::aligned_alloc(alignment, RoundUp(size, alignment));
-  if (block) PreferLargePages(block, RoundUp(size, alignment));
+  void* block = nullptr;  // std::aligned_alloc is missing on older phones
+  if (posix_memalign(&block, alignment, RoundUp(size, alignment)) != 0) return nullptr;
+  PreferLargePages(block, RoundUp(size, alignment));
   return block;
 }
 
