@@ -79,7 +79,7 @@ uint32_t create(kelp_net** handle, kelp_net* image, uint32_t image_bytes, const 
   net->ops = &QelN_RPC_HVX;
   net->input_count = image->inputs.count;
   net->output_count = image->outputs.count;
-  // Whole cache lines of the DSP, so that it may rewrite them.
+  // The DSP wants them on a 128-byte boundary.
   const size_t count = size_t{net->input_count} + net->output_count;
   const size_t bytes = std::max<size_t>(count, 1) * 2 * sizeof(kelp_rpc_tensor_desc);
   net->descs = static_cast<kelp_rpc_tensor_desc*>(std::aligned_alloc(128, bytes));

@@ -166,9 +166,9 @@ uint32_t get_output_dims(kelp_net* handle, uint32_t index, int32_t* dims, uint32
   return rank;
 }
 
-template <auto list>
+template <auto count>
 uint32_t get_count(kelp_net* handle) {
-  return (self(handle)->image->*list).count;
+  return self(handle)->*count;
 }
 
 uint32_t query(const kelp_net* header, uint32_t key) { return QelN_CPU.query(header, key); }
@@ -206,7 +206,7 @@ constexpr kelp_net_ops make_ops() {
   ops.get_input_dims = get_input_dims;
   ops.get_input_type = get<in, &kelp_binding::dtype, UINT32_MAX>;
   ops.get_input_layout = get<in, &kelp_binding::layout, UINT32_MAX>;
-  ops.get_input_count = get_count<&kelp_net::inputs>;
+  ops.get_input_count = get_count<&vpu_net::input_count>;
   ops.set_output_data = set_data<out>;
   ops.set_output_dims = setter<out, kelp_set_dims>;
   ops.set_output_align = setter<out, kelp_set_align>;
@@ -217,7 +217,7 @@ constexpr kelp_net_ops make_ops() {
   ops.get_output_dims = get_output_dims;
   ops.get_output_type = get<out, &kelp_binding::dtype, UINT32_MAX>;
   ops.get_output_layout = get<out, &kelp_binding::layout, UINT32_MAX>;
-  ops.get_output_count = get_count<&kelp_net::outputs>;
+  ops.get_output_count = get_count<&vpu_net::output_count>;
   ops.query = query;
   ops.set_param = set_param;
   ops.get_version = get_version;

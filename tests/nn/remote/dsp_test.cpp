@@ -174,13 +174,14 @@ class DspTest : public testing::Test {
   int live_;
 };
 
-// A model for a device, and a network of it that is released at the end.
+// A network that is released at the end. Only the processor gets a workspace.
 class Loaded {
  public:
-  Loaded(model m, uint32_t key) : model_(std::move(m)) {
-    reinterpret_cast<kelp_net*>(model_.graph.data())->device_key = key;
-    const auto* header = reinterpret_cast<const kelp_net*>(model_.graph.data());
-    if (key == kelp_device_cpu) workspace_.resize(header->work_size / 8 + 2);
+  explicit Loaded(model m) : model_(std::move(m)) {
+    const void* graph = model_.graph.data();
+    if (QelN_query_model(graph, kelp_query_device_key) == kelp_device_cpu) {
+      workspace_.resize(QelN_query_model(graph, kelp_query_work_size) / 8 + 2);
+    }
     status = QelN_load_model(&net, model_.graph.data(), model_.graph_bytes(), model_.weights.data(),
                              model_.weights_bytes(), workspace_.empty() ? nullptr : &workspace_[0],
                              static_cast<uint32_t>(workspace_.size() * 8), nullptr);
@@ -201,7 +202,7 @@ class Loaded {
 
 // So many inputs of six bytes, handed on to so many outputs.
 model Passages(int inputs, int outputs) {
-  net_builder builder;
+  net_builder builder(40, kelp_device_dsp);
   std::vector<net_builder::tensor> tensors;
   for (int i = 0; i < inputs; ++i) tensors.push_back(builder.input({1, 1, 2, 3, 1}, kelp_u8));
   for (int i = 0; i < outputs; ++i) builder.output(tensors[i % inputs], kelp_u8);
@@ -209,8 +210,8 @@ model Passages(int inputs, int outputs) {
 }
 
 // Two pictures; their sum, the first one larger, and the second one.
-model Pictures() {
-  net_builder builder;
+model Pictures(uint32_t device) {
+  net_builder builder(40, device);
   const auto a = builder.input({1, 2, 3, 4, 1}, kelp_u8),
              b = builder.input({1, 2, 3, 4, 1}, kelp_u8);
   const auto sum = builder.add(kind_eltwise, {a, b}, [](layer_words words) {
@@ -238,7 +239,7 @@ std::vector<Bytes> RunPictures(kelp_net* net, uint8_t first) {
 }
 
 TEST_F(DspTest, RunsANetworkLikeTheProcessor) {
-  Loaded remote(Pictures(), kelp_device_dsp), local(Pictures(), kelp_device_cpu);
+  Loaded remote(Pictures(kelp_device_dsp)), local(Pictures(kelp_device_cpu));
   ASSERT_EQ(remote.status, kelp_ok);
   ASSERT_EQ(local.status, kelp_ok);
   const std::vector<Bytes> expected = RunPictures(local.net, 40);
@@ -257,7 +258,7 @@ TEST_F(DspTest, RunsANetworkLikeTheProcessor) {
 }
 
 TEST_F(DspTest, WidensCodesToFloats) {
-  Loaded remote(Pictures(), kelp_device_dsp), local(Pictures(), kelp_device_cpu);
+  Loaded remote(Pictures(kelp_device_dsp)), local(Pictures(kelp_device_cpu));
   const Bytes codes = RunPictures(local.net, 40)[0];
   std::vector<float> values(24), expected(24);
   for (int i = 0; i < 24; ++i) expected[i] = 0.5f * codes[i] - 5.0f;
@@ -281,7 +282,7 @@ TEST_F(DspTest, ChoosesTheMethodByTheNumberOfBuffers) {
   } cases[] = {{1, 1, 4}, {1, 2, 5}, {4, 5, 6}, {3, 10, 17}, {6, 8, 6}, {6, 9, 0}, {4, 13, 0}};
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << c.inputs << " inputs, " << c.outputs << " outputs");
-    Loaded remote(Passages(c.inputs, c.outputs), kelp_device_dsp);
+    Loaded remote(Passages(c.inputs, c.outputs));
     ASSERT_EQ(remote.status, kelp_ok);
     std::vector<std::array<uint8_t, 6>> inputs(c.inputs), outputs(c.outputs);
     for (int i = 0; i < c.inputs; ++i) inputs[i].fill(static_cast<uint8_t>(i + 1));
@@ -298,7 +299,7 @@ TEST_F(DspTest, ChoosesTheMethodByTheNumberOfBuffers) {
 
 // The first forward waits inside the DSP until the second was answered.
 TEST_F(DspTest, RunsOneForwardOfANetworkAtATime) {
-  Loaded one(Passages(1, 1), kelp_device_dsp), other(Passages(1, 1), kelp_device_dsp);
+  Loaded one(Passages(1, 1)), other(Passages(1, 1));
   uint8_t input[6] = {}, output[6], other_output[6];
   for (const auto& [net, to] : {std::pair(one.net, output), std::pair(other.net, other_output)}) {
     QelN_set_input_data(net, 0, input);
@@ -324,7 +325,7 @@ TEST_F(DspTest, RunsOneForwardOfANetworkAtATime) {
 }
 
 TEST_F(DspTest, KeepsTheCallersBuffersWhenShapesChange) {
-  Loaded remote(Passages(1, 1), kelp_device_dsp);
+  Loaded remote(Passages(1, 1));
   const Bytes input = {1, 2, 3, 4};
   Bytes output(4);
   QelN_set_input_data(remote.net, 0, input.data());
@@ -375,7 +376,7 @@ TEST_F(DspTest, CountsPaddedTensors) {
 }
 
 TEST_F(DspTest, PassesOnWhatTheTransportSays) {
-  Loaded remote(Passages(1, 1), kelp_device_dsp);
+  Loaded remote(Passages(1, 1));
   const auto forward = [&](int result) {
     ThePhone().onDspCall = [=](uint64_t, uint32_t, remote_buffer*) { return result; };
     return static_cast<int>(QelN_forward(remote.net, nullptr));
@@ -398,14 +399,14 @@ TEST_F(DspTest, PassesOnWhatTheTransportSays) {
 // (the sanitizers watch).
 TEST_F(DspTest, SurvivesDamagedImages) {
   ThePhone().onDspCall = nullptr;
-  const model m = Pictures();
+  const model m = Pictures(kelp_device_dsp);
   int refused = 0;
   for (size_t word = 0; word < m.graph.size() * 2; ++word) {
     for (const uint32_t change : {0u, 0x7FFFFFF8u, 0xFFFFFFFCu}) {
       model damaged = m;
       reinterpret_cast<uint32_t*>(damaged.graph.data())[word] = change;
       if (word == 11) continue;  // the device
-      Loaded remote(damaged, kelp_device_dsp);
+      Loaded remote(damaged);
       EXPECT_EQ(remote.net == nullptr, remote.status != kelp_ok) << word;
       refused += remote.status == kelp_bad_argument;
     }

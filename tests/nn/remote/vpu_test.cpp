@@ -65,7 +65,6 @@ class FakeVpu {
       std::copy_n(version, 4, query->answer);
       return true;
     }
-    // The same weights aren't at hand; shapes do without.
     const uint32_t dims[] = {1, 2, 3, 4, 5, 6, 7};
     std::copy_n(dims, 7, query->answer);
     query->answer_word = rank;
@@ -96,9 +95,7 @@ class VpuNet {
   explicit VpuNet(const model& m)
       : weights_(m.weights.data(), m.weights_bytes()),
         workspace_(QelN_query_model(m.graph.data(), kelp_query_work_size)) {
-    std::vector<uint64_t> graph = m.graph;
-    reinterpret_cast<kelp_net*>(graph.data())->device_key = kelp_device_vpu;
-    status = QelN_load_model(&net, graph.data(), m.graph_bytes(), weights_.data(),
+    status = QelN_load_model(&net, m.graph.data(), m.graph_bytes(), weights_.data(),
                              m.weights_bytes(), workspace_.data(), 0, nullptr);
   }
   ~VpuNet() {
@@ -130,7 +127,7 @@ class VpuTest : public testing::Test {
 
 // Two inputs of 2 x 3 floats; their sum and, `copies` times, the second one.
 model Sums(int copies) {
-  net_builder builder;
+  net_builder builder(40, kelp_device_vpu);
   const auto a = builder.input({1, 1, 2, 3, 1}), b = builder.input({1, 1, 2, 3, 1});
   builder.output(builder.add(kind_eltwise, {a, b}));
   for (int i = 0; i < copies; ++i) builder.output(b);
@@ -270,10 +267,8 @@ TEST_F(VpuTest, KeepsAHandleWhenTheVpuRefuses) {
     EXPECT_NE(net.net, nullptr) << function;
     ThePhone().failing.clear();
   }
-  std::vector<uint64_t> graph = m.graph;
-  reinterpret_cast<kelp_net*>(graph.data())->device_key = kelp_device_vpu;
   kelp_net* net = nullptr;
-  EXPECT_EQ(QelN_load_model(&net, graph.data(), m.graph_bytes(), m.weights.data(),
+  EXPECT_EQ(QelN_load_model(&net, m.graph.data(), m.graph_bytes(), m.weights.data(),
                             m.weights_bytes(), nullptr, 0, nullptr),
             kelp_bad_argument);
   EXPECT_EQ(net, nullptr);
