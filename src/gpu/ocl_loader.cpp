@@ -1,7 +1,5 @@
 #include "gpu/ocl_loader.h"
 
-#include <dlfcn.h>
-
 #include "platform/log.h"
 
 OpenCLSymbolTable openCL;
@@ -9,40 +7,26 @@ OpenCLSymbolTable openCL;
 namespace {
 
 constexpr char kTag[] = "QEL_OCL_INFO";
-constexpr int kFlags = RTLD_NOW | RTLD_GLOBAL;
 
-// Looks up one of the vendor loader's functions.
-template <typename Function>
-bool FindVendorFunction(void* vendorLoader, const char* name, Function** out) {
-  *out = reinterpret_cast<Function*>(dlsym(vendorLoader, name));
-  if (!*out) __android_log_print(kLogError, kTag, "Error: dlsym %s not found.\n", name);
-  return *out != nullptr;
-}
-
-void* OpenThroughVendorLoader(void* vendorLoader) {
-  __android_log_print(kLogInfo, kTag, "Info: dlopen libvndksupport.so successfully.\n");
-  if (!FindVendorFunction(vendorLoader, "android_load_sphal_library",
-                          &openCL.android_load_sphal_library) ||
-      !FindVendorFunction(vendorLoader, "android_unload_sphal_library",
-                          &openCL.android_unload_sphal_library)) {
-    return nullptr;
+void LogSearch(const DriverLibrary& found) {
+  const VendorLoader& loader = found.loader;
+  if (!loader.handle) {
+    __android_log_print(kLogInfo, kTag, "Info: dlopen libvndksupport.so failed.\n");
+    __android_log_print(found.handle ? kLogInfo : kLogError, kTag,
+                        found.handle ? "Info: dlopen libOpenCL.so successfully.\n"
+                                     : "Error: dlopen libOpenCL.so failed.\n");
+    return;
   }
-  void* library = openCL.android_load_sphal_library("libOpenCL.so", kFlags);
-  __android_log_print(library ? kLogInfo : kLogError, kTag,
-                      library ? "Info: load libOpenCL.so via vndk successfully.\n"
-                              : "Error: load libOpenCL.so via vndk failed.\n");
-  return library;
-}
-
-void* OpenDirectly() {
-  __android_log_print(kLogInfo, kTag, "Info: dlopen libvndksupport.so failed.\n");
-  void* library = dlopen("libOpenCL.so", kFlags);
-  // Linux distributions install the bare name for developers only.
-  if (!library) library = dlopen("libOpenCL.so.1", kFlags);
-  __android_log_print(library ? kLogInfo : kLogError, kTag,
-                      library ? "Info: dlopen libOpenCL.so successfully.\n"
-                              : "Error: dlopen libOpenCL.so failed.\n");
-  return library;
+  __android_log_print(kLogInfo, kTag, "Info: dlopen libvndksupport.so successfully.\n");
+  if (!loader.complete()) {
+    __android_log_print(
+        kLogError, kTag, "Error: dlsym %s not found.\n",
+        loader.load ? "android_unload_sphal_library" : "android_load_sphal_library");
+    return;
+  }
+  __android_log_print(found.handle ? kLogInfo : kLogError, kTag,
+                      found.handle ? "Info: load libOpenCL.so via vndk successfully.\n"
+                                   : "Error: load libOpenCL.so via vndk failed.\n");
 }
 
 }  // namespace
@@ -51,35 +35,24 @@ void LogMissingOpenCLEntry(const char* name) {
   __android_log_print(kLogError, kTag, "Error: %s = %p.\n", name, nullptr);
 }
 
-int LoadOpenCLLibrary(void** vendorLoader, void** library) {
-  *library = nullptr;
-  *vendorLoader = dlopen("libvndksupport.so", kFlags);
-  *library = *vendorLoader ? OpenThroughVendorLoader(*vendorLoader) : OpenDirectly();
-  if (!*library) return -1;
-#define QHDR_FIND_ENTRY(name, ...) openCL.name.Set(dlsym(*library, #name));
+int LoadOpenCLLibrary(DriverLibrary* library) {
+  // Linux distributions install the bare name for developers only.
+  const bool found =
+      OpenDriverLibrary({"libOpenCL.so", "libOpenCL.so.1"}, DriverSearch::kOneWay, library);
+  LogSearch(*library);
+  if (!found) return -1;
+#define QHDR_FIND_ENTRY(name, ...) openCL.name.Set(FindDriverFunction(*library, #name));
   QHDR_OPENCL_FUNCTIONS(QHDR_FIND_ENTRY)
 #undef QHDR_FIND_ENTRY
   return 0;
 }
 
-int UnloadOpenCLLibrary(void* vendorLoader, void* library) {
-  int status = 0;
-  if (library) {
-    if (!vendorLoader) {
-      status = dlclose(library);
-    } else {
-      status =
-          openCL.android_unload_sphal_library ? openCL.android_unload_sphal_library(library) : -1;
-    }
-    if (status) __android_log_print(kLogError, kTag, "Error: unload libOpenCL.so failed.\n");
+int UnloadOpenCLLibrary(DriverLibrary* library) {
+  const bool hasLoader = library->loader.handle;
+  const DriverCloseStatus status = CloseDriverLibrary(library);
+  if (status.library) __android_log_print(kLogError, kTag, "Error: unload libOpenCL.so failed.\n");
+  if (status.loader) {
+    __android_log_print(kLogError, kTag, "Error: dlclose libvndksupport.so failed.\n");
   }
-  if (vendorLoader) {
-    status = dlclose(vendorLoader);
-    if (status) {
-      __android_log_print(kLogError, kTag, "Error: dlclose libvndksupport.so failed.\n");
-    }
-  }
-  openCL.android_load_sphal_library = nullptr;
-  openCL.android_unload_sphal_library = nullptr;
-  return status;
+  return hasLoader ? status.loader : status.library;
 }

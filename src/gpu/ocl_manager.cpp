@@ -168,7 +168,7 @@ int CreateQueue(OCLMgr* manager) {
 
 // Logs the step that fails.
 bool SetUp(OCLMgr* manager) {
-  if (const int code = LoadOpenCLLibrary(&manager->vendorLoader, &manager->library)) {
+  if (const int code = LoadOpenCLLibrary(&manager->library)) {
     LogFailure("Error: LoadOpenCLLibrary failed. %d\n", code);
     return false;
   }
@@ -240,7 +240,7 @@ int DestroyOclManager(OCLMgr* manager) {
   if (manager->context) openCL.clReleaseContext(manager->context);
   Log("3--command_queue: %p\n", manager->queue);
   if (manager->queue) openCL.clReleaseCommandQueue(manager->queue);
-  const int status = UnloadOpenCLLibrary(manager->vendorLoader, manager->library);
+  const int status = UnloadOpenCLLibrary(&manager->library);
   if (status == 0) MMemFree(manager->mem, manager);
   return status;
 }

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "platform/driver_library.h"
 #include "platform/opencl.h"
 
 enum GpuVendor : uint32_t {
@@ -15,8 +16,7 @@ enum GpuVendor : uint32_t {
 };
 
 struct OCLMgr {
-  void* vendorLoader;  // see LoadOpenCLLibrary
-  void* library;
+  DriverLibrary library;
   void* mem;  // memory context of the manager and of the handles' work arrays
   cl_platform_id platform;
   cl_device_id device;
