@@ -6,6 +6,7 @@
 #include <iterator>
 #include <map>
 #include <mutex>
+#include <string_view>
 #include <utility>
 
 #include "platform/opencl.h"
@@ -18,10 +19,13 @@ namespace {
 
 constexpr cl_int kForcedError = -5;
 
+void* FindReal(const char* name) {
+  static void* const library = dlopen("libOpenCL.so.1", RTLD_NOW | RTLD_LOCAL);
+  return dlsym(library, name);
+}
 template <typename Function>
 Function* Real(const char* name) {
-  static void* const library = dlopen("libOpenCL.so.1", RTLD_NOW | RTLD_LOCAL);
-  return reinterpret_cast<Function*>(dlsym(library, name));
+  return reinterpret_cast<Function*>(FindReal(name));
 }
 
 // Shared memory as a device with coarse-grain buffers sees it.
@@ -95,25 +99,96 @@ Result Answer(Tag, Result (*real)(Arguments...), Arguments... arguments) {
   return real(arguments...);
 }
 
+cl_int Tell(const char* text, size_t size, void* value, size_t* needed) {
+  const size_t length = std::strlen(text) + 1;
+  if (needed) *needed = length;
+  if (value && size < length) return CL_INVALID_VALUE;
+  if (value) std::memcpy(value, text, length);
+  return CL_SUCCESS;
+}
+
 cl_int Answer(tag_clGetPlatformInfo, tag_clGetPlatformInfo::Type* real, cl_platform_id platform,
               cl_uint what, size_t size, void* value, size_t* needed) {
   if (what != CL_PLATFORM_VENDOR || !testDriver.vendor) {
     return real(platform, what, size, value, needed);
   }
-  const size_t length = std::strlen(testDriver.vendor) + 1;
-  if (needed) *needed = length;
-  if (value && size < length) return CL_INVALID_VALUE;
-  if (value) std::memcpy(value, testDriver.vendor, length);
-  return CL_SUCCESS;
+  return Tell(testDriver.vendor, size, value, needed);
 }
 
 cl_int Answer(tag_clGetDeviceInfo, tag_clGetDeviceInfo::Type* real, cl_device_id device,
               cl_uint what, size_t size, void* value, size_t* needed) {
+  if (what == CL_DEVICE_VENDOR && testDriver.deviceVendor) {
+    return Tell(testDriver.deviceVendor, size, value, needed);
+  }
+  if (what == CL_DEVICE_VERSION && testDriver.deviceVersion) {
+    return Tell(testDriver.deviceVersion, size, value, needed);
+  }
   const cl_int code = real(device, what, size, value, needed);
   if (what == CL_DEVICE_SVM_CAPABILITIES && testDriver.coarseGrain && value) {
     *static_cast<cl_bitfield*>(value) = CL_DEVICE_SVM_COARSE_GRAIN_BUFFER;
   }
   return code;
+}
+
+cl_context Answer(tag_clCreateContext, tag_clCreateContext::Type* real, const intptr_t* properties,
+                  cl_uint count, const cl_device_id* devices,
+                  void (*notify)(const char*, const void*, size_t, void*), void* data,
+                  cl_int* error) {
+  return real(testDriver.deviceVendor ? nullptr : properties, count, devices, notify, data, error);
+}
+
+// What images are to buffers on Qualcomm's devices.
+size_t TexelBytes(const cl_image_format& format) {
+  switch (format.image_channel_data_type) {
+    case CL_FLOAT:
+    case CL_SIGNED_INT32:
+    case CL_UNSIGNED_INT32:
+      return 16;
+    case CL_SIGNED_INT8:
+    case CL_UNSIGNED_INT8:
+      return 4;
+    default:
+      return 8;
+  }
+}
+
+cl_int Answer(tag_clQueryImageInfoQCOM, tag_clQueryImageInfoQCOM::Type*, cl_device_id, cl_bitfield,
+              const cl_image_format* format, const cl_image_desc* desc, cl_uint what, size_t size,
+              void* value, size_t*) {
+  const size_t pitch = desc->image_width * TexelBytes(*format);
+  if (what != CL_IMAGE_ROW_PITCH || size != sizeof pitch) return CL_INVALID_VALUE;
+  std::memcpy(value, &pitch, sizeof pitch);
+  return CL_SUCCESS;
+}
+
+cl_mem Answer(tag_clCreateBufferFromImageQCOM, tag_clCreateBufferFromImageQCOM::Type*, cl_mem image,
+              cl_bitfield flags, cl_int* error) {
+  constexpr cl_uint kContext = 0x1106, kDevices = 0x1081, kWidth = 0x1114;
+  cl_context context = nullptr;
+  using Info = cl_int(void*, cl_uint, size_t, void*, size_t*);
+  Real<Info>("clGetMemObjectInfo")(image, kContext, sizeof context, &context, nullptr);
+  cl_device_id device = nullptr;
+  Real<Info>("clGetContextInfo")(context, kDevices, sizeof device, &device, nullptr);
+  size_t region[3] = {};
+  for (cl_uint i = 0; i < 3; ++i) {
+    Real<Info>("clGetImageInfo")(image, kWidth + i, sizeof region[i], &region[i], nullptr);
+    if (region[i] == 0) region[i] = 1;
+  }
+  // A mapping on the host's own processor is the image's memory itself.
+  const cl_command_queue queue =
+      Real<tag_clCreateCommandQueue::Type>("clCreateCommandQueue")(context, device, 0, error);
+  const size_t origin[3] = {};
+  size_t row = 0, slice = 0;
+  void* memory = Real<tag_clEnqueueMapImage::Type>("clEnqueueMapImage")(
+      queue, image, true, CL_MAP_READ | CL_MAP_WRITE, origin, region, &row, &slice, 0, nullptr,
+      nullptr, error);
+  Real<tag_clEnqueueUnmapMemObject::Type>("clEnqueueUnmapMemObject")(queue, image, memory, 0,
+                                                                     nullptr, nullptr);
+  Real<tag_clFinish::Type>("clFinish")(queue);
+  Real<tag_clReleaseCommandQueue::Type>("clReleaseCommandQueue")(queue);
+  const size_t bytes = slice ? slice * region[2] : row * region[1];
+  return Real<tag_clCreateBuffer::Type>("clCreateBuffer")(context, flags | CL_MEM_USE_HOST_PTR,
+                                                          bytes, memory, error);
 }
 
 void* Answer(tag_clGetExtensionFunctionAddressForPlatform,
@@ -192,6 +267,9 @@ cl_int Answer(tag_clEnqueueNDRangeKernel, tag_clEnqueueNDRangeKernel::Type* real
       if (testDriver.coarseGrain && (!block || block->hostHasIt)) ++testDriver.memoryFaults;
     }
   }
+  for (cl_uint i = 0; testDriver.deviceVendor && local && i < dimensions; ++i) {
+    if (size[i] % local[i] != 0) local = nullptr;
+  }
   return real(queue, kernel, dimensions, offset, size, local, waitCount, waitFor, event);
 }
 
@@ -216,6 +294,22 @@ void SetError([[maybe_unused]] First first, Rest... rest) {
   if constexpr (sizeof...(Rest) > 0) SetError(rest...);
 }
 
+template <typename T>
+constexpr bool kIsObject =
+    std::is_same_v<T, cl_context> || std::is_same_v<T, cl_command_queue> ||
+    std::is_same_v<T, cl_program> || std::is_same_v<T, cl_kernel> || std::is_same_v<T, cl_mem>;
+
+// Follows how many objects there are.
+template <typename Result, typename... Arguments>
+void Count(const char* name, Result result) {
+  std::lock_guard guard(lock);
+  if constexpr (kIsObject<Result>) {
+    if (result) ++testDriver.objects;
+  } else if constexpr (sizeof...(Arguments) == 1 && (kIsObject<Arguments> && ...)) {
+    if (std::strncmp(name, "clRelease", 9) == 0 && result == CL_SUCCESS) --testDriver.objects;
+  }
+}
+
 template <typename Tag, typename Type = typename Tag::Type>
 struct Entry;
 
@@ -229,13 +323,26 @@ struct Entry<Tag, Result(Arguments...)> {
       SetError(arguments...);
       return Result();
     }
-    return Answer(Tag(), Real<Result(Arguments...)>(name), arguments...);
+    if constexpr (std::is_void_v<Result>) {
+      Answer(Tag(), Real<Result(Arguments...)>(name), arguments...);
+    } else {
+      const Result result = Answer(Tag(), Real<Result(Arguments...)>(name), arguments...);
+      Count<Result, Arguments...>(name, result);
+      return result;
+    }
   }
 };
+
+// Qualcomm's extensions are ours to play; others are there when the driver has them.
+constexpr bool IsPlayed(const char* name) {
+  return std::string_view(name) == "clQueryImageInfoQCOM" ||
+         std::string_view(name) == "clCreateBufferFromImageQCOM";
+}
 
 template <typename Tag>
 void (*Find(const char* name))() {
   if (testDriver.missing && std::strcmp(testDriver.missing, name) == 0) return nullptr;
+  if (!IsPlayed(name) && !FindReal(name)) return nullptr;
   Entry<Tag>::name = name;
   return reinterpret_cast<void (*)()>(Entry<Tag>::Call);
 }

@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr cl_uint CL_RGBA = 0x10B5, CL_HALF_FLOAT = 0x10DD, CL_FLOAT = 0x10DE;
 constexpr cl_uint kImage2D = 0x10F1, kImage3D = 0x10F2;
 
 using ReadBuffer = cl_int(cl_command_queue, cl_mem, cl_uint, size_t, size_t, void*, cl_uint,

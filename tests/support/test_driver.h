@@ -4,6 +4,10 @@
 
 struct TestDriver {
   const char* vendor = nullptr;   // text of the platform's vendor, in place of its own
+  // The device's own texts. With one of these vendors it also takes what only such devices
+  // take: hints for the context, work groups that don't divide the work.
+  const char* deviceVendor = nullptr;
+  const char* deviceVersion = nullptr;
   bool coarseGrain = false;       // host and device must take turns with shared memory
   const char* missing = nullptr;  // name of a function that the library lacks
   const char* failing = nullptr;  // name of a function that fails once ...
@@ -12,6 +16,7 @@ struct TestDriver {
   // Counted since Reset.
   int launches = 0;
   int memoryFaults = 0;  // with coarseGrain: memory used by the side that doesn't have it
+  int objects = 0;       // created and not released: contexts, queues, programs, kernels, memory
 };
 
 // The one of this process. Camera buffers are stood in for by descriptors of

@@ -29,13 +29,16 @@ kelp_dims shape_of(const json& shape) {
 
 class reader {
  public:
-  reader(const json& description, std::vector<float> weights)
-      : description_(description), weights_(std::move(weights)), net_(revision) {}
+  reader(const json& description, std::vector<float> weights, uint32_t device, uint32_t dtype)
+      : description_(description),
+        weights_(std::move(weights)),
+        dtype_(dtype),
+        net_(revision, device) {}
 
   model read() {
     const json& input = description_.at("input");
     shapes_[input.at("name")] = shape_of(input.at("shape"));
-    tensors_[input.at("name")] = net_.input(shape_of(input.at("shape")));
+    tensors_[input.at("name")] = net_.input(shape_of(input.at("shape")), dtype_);
     for (const json& layer : description_.at("layers")) {
       std::vector<tensor> inputs;
       for (const json& name : layer.at("inputs")) inputs.push_back(tensors_.at(name));
@@ -154,6 +157,7 @@ class reader {
 
   const json& description_;
   std::vector<float> weights_;
+  uint32_t dtype_;
   net_builder net_;
   std::map<std::string, tensor> tensors_;
   std::map<std::string, kelp_dims> shapes_;
@@ -161,9 +165,10 @@ class reader {
 
 }  // namespace
 
-model read_model(const std::string& folder, const std::string& name) {
+model read_model(const std::string& folder, const std::string& name, uint32_t device,
+                 uint32_t dtype) {
   std::ifstream file(folder + "/" + name + ".json");
   if (!file) throw std::runtime_error(folder + "/" + name + ".json can't be read");
   const json description = json::parse(file);
-  return reader(description, read_floats(folder + "/" + name + ".f32")).read();
+  return reader(description, read_floats(folder + "/" + name + ".f32"), device, dtype).read();
 }

@@ -8,6 +8,7 @@ extern const kelp_back_end kelp_cpu_back_end;
 extern const kelp_back_end kelp_dsp_back_end;
 extern const kelp_back_end kelp_vpu_back_end;
 extern const kelp_back_end kelp_vk_back_end;
+extern const kelp_back_end kelp_ocl_back_end;
 
 namespace {
 
@@ -16,6 +17,7 @@ const kelp_back_end* table[] = {
     &kelp_dsp_back_end,
     &kelp_vpu_back_end,
     &kelp_vk_back_end,
+    &kelp_ocl_back_end,
     nullptr,  // a test's
 };
 

@@ -9,6 +9,10 @@ enum kelp_dtype : uint32_t {  // the low four bits are the bytes of an element
   kelp_u8 = 49,
   kelp_i32 = 68,
   kelp_u16 = 82,
+  // Only GPUs store these.
+  kelp_i16 = 98,
+  kelp_u32 = 116,
+  kelp_i8 = 129,
 };
 
 inline uint32_t element_bytes(uint32_t dtype) { return dtype & 15; }

@@ -1,0 +1,34 @@
+#include "nn/opencl/library.h"
+
+#include "platform/driver_library.h"
+
+ocl_library cl;
+
+namespace {
+
+DriverLibrary library;
+
+}  // namespace
+
+bool open_ocl_library() {
+  if (library.handle) return true;
+  const bool opened = OpenDriverLibrary(
+      {
+          "libOpenCL.so", "/system/vendor/lib64/libOpenCL.so", "/system/lib64/libOpenCL.so",
+          "/system/vendor/lib64/egl/libGLES_mali.so", "/system/lib64/egl/libGLES_mali.so",
+          "/system/vendor/lib64/libPVROCL.so", "/system/lib64/libPVROCL.so",
+          "/usr/lib/aarch64-linux-gnu/libOpenCL.so",
+          "libOpenCL.so.1",  // Linux distributions install the bare name for developers only
+      },
+      DriverSearch::kOneWay, &library);
+  if (!opened) return false;
+#define QHDR_FIND_ENTRY(name, ...) cl.name.Set(FindDriverFunction(library, #name));
+  QHDR_OPENCL_FUNCTIONS(QHDR_FIND_ENTRY)
+#undef QHDR_FIND_ENTRY
+  return true;
+}
+
+void close_ocl_library() {
+  CloseDriverLibrary(&library);
+  cl = {};
+}

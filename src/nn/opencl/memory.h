@@ -1,0 +1,83 @@
+// Device memory of tensors: buffers, or images whose texels hold four neighbours of a row.
+#pragma once
+
+#include <optional>
+
+#include "nn/core/tensor.h"
+#include "nn/opencl/library.h"
+
+// Elements along three axes, the innermost first.
+struct ocl_extents {
+  uint32_t d0, d1, d2;
+};
+
+// How a tensor lies on devices that use images; on others everything is a buffer.
+enum class ocl_form {
+  packed,  // a 3-D image: a row of texels for each row, a slice for each plane
+  planes,  // a 2-D image: one row for each plane
+  vector,  // a buffer all the same
+};
+
+// None for layouts that have no place on a device.
+std::optional<ocl_form> ocl_form_of(uint32_t layout);
+// To what the device rounds up the extents of a tensor in that form.
+ocl_extents ocl_alignments(ocl_form form, uint32_t d0);
+
+class ocl_memory {
+ public:
+  // Memory for the extents, each rounded up to its alignment (a power of two). Null when
+  // the device refuses, or can't store elements of that type.
+  static ocl_memory* create(ocl_form form, uint32_t dtype, ocl_extents extents,
+                            ocl_extents alignments);
+  // The same by the tensor's layout.
+  static ocl_memory* create(uint32_t layout, uint32_t dtype, ocl_extents extents);
+  // A window on a buffer, which must outlive it; null when the device can't start one at
+  // that offset. Images get memory of their own where the device can't place them on the
+  // buffer: fill it anew.
+  static ocl_memory* view(const ocl_memory& buffer, uint32_t byte_offset, uint32_t layout,
+                          uint32_t dtype, ocl_extents extents);
+  ~ocl_memory();
+  ocl_memory(const ocl_memory&) = delete;
+  ocl_memory& operator=(const ocl_memory&) = delete;
+
+  // What kernels get.
+  cl_mem handle() const { return memory_; }
+  // The same memory as a plain buffer; null where the device has no such view of images.
+  cl_mem buffer_handle();
+
+  bool is_image() const { return kind_ != kind::buffer; }
+  uint32_t dtype() const { return dtype_; }
+  const ocl_extents& extents() const { return extents_; }
+  // Distances in elements. An image's are its mapping's; the first call may map it.
+  uint32_t row_stride();
+  uint32_t plane_stride();
+  // Size of a mapping, gaps included.
+  uint64_t mapped_bytes();
+
+  // Waits for the device, and gives the host all of the memory until unmap. Null on
+  // failure. Maps don't nest.
+  void* map();
+  void unmap();
+
+  // Buffers: moves `bytes` from the start on. False when they don't fit.
+  [[nodiscard]] bool write(const void* from, uint64_t bytes);
+  [[nodiscard]] bool read(void* to, uint64_t bytes);
+
+ private:
+  enum class kind { buffer, image2d, image3d };
+
+  ocl_memory(ocl_form form, uint32_t dtype, ocl_extents extents, ocl_extents alignments);
+  bool allocate();
+  bool place_on(const ocl_memory& buffer, uint32_t byte_offset);
+  cl_image_desc image_desc() const;
+  bool learn_strides();
+
+  kind kind_;
+  uint32_t dtype_;
+  ocl_extents extents_;  // rounded up
+  uint64_t bytes_;       // of a buffer
+  uint32_t row_stride_ = 0, plane_stride_ = 0;
+  cl_mem memory_ = nullptr;
+  cl_mem buffer_ = nullptr;  // view of an image
+  void* mapped_ = nullptr;
+};

@@ -1,0 +1,187 @@
+// Operators that change a tensor's extents: borders, enlargements, resizes.
+#include "nn/opencl/ops/operators.h"
+#include "nn/opencl/ops/window.h"
+
+namespace {
+
+// Pads along N and C would need more planes than the kernels fill.
+uint32_t prepare_border(ocl_call& call, kernel_handle* kernel, float fill, int32_t left,
+                        int32_t top) {
+  const kelp_tensor &in = call.input(), &out = call.output();
+  if (in.dims.n != out.dims.n || in.dims.c != out.dims.c) return kelp_bad_argument;
+  const ocl_pitch from = pitch_of(in), to = pitch_of(out);
+  return ocl_arguments(kernel)
+      .tensor(in)
+      .tensor(out)
+      .value(fill)
+      .shape<8>({in.dims.w, in.dims.h, from.row, from.plane, to.row, to.plane, left, top})
+      .cover(out.dims);
+}
+
+struct padding : ocl_simple_operator {
+  uint32_t create(ocl_call& call) {
+    return call.find_kernel(&kernel, padding_kernel_name("padding", call.word(8)));
+  }
+  uint32_t prepare(ocl_call& call) {
+    return prepare_border(call, &kernel, call.number(9), call.word(16), call.word(14));
+  }
+};
+
+struct padding3d : ocl_simple_operator {
+  static bool is_flat(ocl_call& call) { return call.output().dims.d < 2; }
+
+  uint32_t create(ocl_call& call) {
+    const char* kernels = is_flat(call) ? "padding" : "padding3d";
+    return call.find_kernel(&kernel, padding_kernel_name(kernels, call.word(8)));
+  }
+
+  uint32_t prepare(ocl_call& call) {
+    const auto word = [&](int n) { return call.word(n); };
+    const float fill = call.number(17);
+    if (is_flat(call)) return prepare_border(call, &kernel, fill, word(13), word(11));
+    const kelp_tensor &in = call.input(), &out = call.output();
+    const kelp_dims &from = in.dims, &to = out.dims;
+    if (from.n != to.n || from.c != to.c) return kelp_bad_argument;
+    const ocl_pitch source = pitch_of(in), target = pitch_of(out);
+    return ocl_arguments(&kernel)
+        .tensor(in)
+        .tensor(out)
+        .value(fill)
+        .shape<16>({from.w, from.h, from.d, source.row, source.plane, to.d, target.row,
+                    target.plane, word(13), word(14), word(11), word(12), word(18), word(19)})
+        .cover(to);
+  }
+};
+
+struct upsample : ocl_simple_operator {
+  uint32_t create(ocl_call& call) {
+    const int32_t factor = call.word(9);
+    return call.find_kernel(&kernel, ocl_kernel_name("upsample_%dx%d", factor, factor));
+  }
+
+  uint32_t prepare(ocl_call& call) {
+    const kelp_tensor &in = call.input(), &out = call.output();
+    const ocl_pitch from = pitch_of(in), to = pitch_of(out);
+    return ocl_arguments(&kernel)
+        .tensor(in)
+        .tensor(out)
+        .value(call.number(8))
+        .shape<8>({from.row, from.plane, out.dims.w, out.dims.h, to.row, to.plane, call.word(9),
+                   call.word(9)})
+        .cover(out.dims);
+  }
+};
+
+struct upsample3d : ocl_simple_operator {
+  uint32_t create(ocl_call& call) {
+    return call.find_kernel(
+        &kernel, ocl_kernel_name("upsample3d_%dx%dx%d", call.word(8), call.word(10), call.word(9)));
+  }
+
+  uint32_t prepare(ocl_call& call) {
+    const kelp_tensor &in = call.input(), &out = call.output();
+    const kelp_dims &from = in.dims, &to = out.dims;
+    const ocl_pitch source = pitch_of(in), target = pitch_of(out);
+    return ocl_arguments(&kernel)
+        .tensor(in)
+        .tensor(out)
+        .shape<16>({from.w, from.h, from.d, from.c, source.row, source.plane, to.w, to.h, to.d,
+                    to.c, target.row, target.plane, call.word(9), call.word(10), call.word(8)})
+        .cover(to);
+  }
+};
+
+// Distance between the samples of neighbouring outputs.
+float sample_step(int32_t in, int32_t out, bool aligned_corners) {
+  const int32_t less = aligned_corners && out > 1;
+  return static_cast<float>(in - less) / static_cast<float>(out - less);
+}
+
+struct larger_operator : ocl_larger_record {
+  auto kernels() { return std::array{&kernel}; }
+};
+
+struct resize_nearest : larger_operator {
+  uint32_t create(ocl_call& call) { return call.find_kernel(&kernel, "resize_nearest"); }
+
+  uint32_t prepare(ocl_call& call) {
+    const kelp_tensor &in = call.input(), &out = call.output();
+    const kelp_dims &from = in.dims, &to = out.dims;
+    const bool aligned = call.word(8);
+    const ocl_pitch source = pitch_of(in), target = pitch_of(out);
+    return ocl_arguments(&kernel)
+        .tensor(in)
+        .tensor(out)
+        .shape<8>({source.row, source.plane, target.row, target.plane, call.word(9), call.word(8)})
+        .value(std::array{sample_step(from.w, to.w, aligned), sample_step(from.h, to.h, aligned)})
+        .cover(to);
+  }
+};
+
+struct resize_bilinear : larger_operator {
+  static bool is_flat(ocl_call& call) {
+    return call.input().dims.d < 2 && call.output().dims.d < 2;
+  }
+
+  uint32_t create(ocl_call& call) {
+    return call.find_kernel(&kernel, is_flat(call) ? "resize_bilinear" : "resize_bilinear_3d");
+  }
+
+  uint32_t prepare(ocl_call& call) {
+    const kelp_tensor &in = call.input(), &out = call.output();
+    const kelp_dims &from = in.dims, &to = out.dims;
+    const bool aligned = call.word(8);
+    const ocl_pitch source = pitch_of(in), target = pitch_of(out);
+    const float w = sample_step(from.w, to.w, aligned), h = sample_step(from.h, to.h, aligned);
+    ocl_arguments arguments(&kernel);
+    arguments.tensor(in).tensor(out);
+    if (is_flat(call)) {
+      return arguments
+          .shape<8>(
+              {from.w, from.h, source.row, source.plane, target.row, target.plane, call.word(9)})
+          .value(std::array{w, h})
+          .cover(to);
+    }
+    return arguments
+        .shape<16>({from.w, from.h, source.row, source.plane, target.row, target.plane,
+                    call.word(9), from.d, to.d})
+        .value(std::array{w, h, sample_step(from.d, to.d, aligned), 0.0f})
+        .cover(to);
+  }
+};
+
+// Samples at the places that a second tensor holds.
+struct grid_sample : ocl_simple_operator {
+  uint32_t create(ocl_call& call) {
+    constexpr const char* names[] = {"grid_sample_4d", "grid_sample_5d"};
+    return words[0] < std::size(names) ? call.find_kernel(&kernel, names[words[0]])
+                                       : uint32_t{kelp_no_interface};
+  }
+
+  uint32_t prepare(ocl_call& call) {
+    const bool is_input = call.layer.inputs.count == 2;
+    const kelp_tensor &in = call.input(0), &out = call.output();
+    const kelp_tensor& grid = is_input ? call.input(1) : call.constant();
+    const kelp_dims &from = in.dims, &to = out.dims;
+    const ocl_pitch source = pitch_of(in), target = pitch_of(out),
+                    places = is_input ? pitch_of(grid) : memory_pitch(grid);
+    return ocl_arguments(&kernel)
+        .tensor(in)
+        .tensor(out)
+        .tensor(grid)
+        .shape<16>({from.w, from.h, from.d, from.c, source.row, source.plane, to.h, to.d, to.c,
+                    target.row, target.plane, places.row, places.plane, call.word(10), call.word(8),
+                    call.word(9)})
+        .cover(to);
+  }
+};
+
+}  // namespace
+
+const kelp_op_type ocl_padding = operator_type<padding>();
+const kelp_op_type ocl_padding3d = operator_type<padding3d>();
+const kelp_op_type ocl_upsample = operator_type<upsample>();
+const kelp_op_type ocl_upsample3d = operator_type<upsample3d>();
+const kelp_op_type ocl_resize_nearest = operator_type<resize_nearest>();
+const kelp_op_type ocl_resize_bilinear = operator_type<resize_bilinear>();
+const kelp_op_type ocl_grid_sample = operator_type<grid_sample>();

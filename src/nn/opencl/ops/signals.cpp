@@ -1,0 +1,213 @@
+// Fourier transforms, and operators on pictures and feature maps.
+#include <cmath>
+
+#include "nn/opencl/ops/operators.h"
+#include "nn/opencl/ops/window.h"
+
+namespace {
+
+// A transform of `length` values takes `steps` passes, each combining `base` of them.
+struct radix {
+  int32_t base = 0, steps = 0;  // 0: the length has none
+
+  explicit radix(int32_t length) {
+    for (const int32_t candidate : {8, 4, 2}) {
+      int32_t power = 1, count = 0;
+      for (; power < length; ++count) power *= candidate;
+      if (count > 0 && power == length) {
+        base = candidate;
+        steps = count;
+        return;
+      }
+    }
+  }
+};
+
+// How results are scaled.
+enum normalisation : int32_t { forward = 0, orthogonal = 2 };
+
+struct transform : ocl_transform_record {
+  // One pass, over rows of `length` values, or over so many columns of them.
+  static uint32_t prepare_rows(kernel_handle* kernel, const kelp_tensor& from,
+                               const kelp_tensor& to, int32_t length, float scale) {
+    return prepare_pass(kernel, from, to, length, scale, 0);
+  }
+  static uint32_t prepare_columns(kernel_handle* kernel, const kelp_tensor& from,
+                                  const kelp_tensor& to, int32_t length, float scale,
+                                  int32_t count) {
+    return prepare_pass(kernel, from, to, length, scale, count);
+  }
+
+ private:
+  static uint32_t prepare_pass(kernel_handle* kernel, const kelp_tensor& from,
+                               const kelp_tensor& to, int32_t length, float scale,
+                               int32_t column_count) {
+    const bool along_rows = column_count == 0;
+    const radix r(length);
+    if (r.base == 0) return kelp_bad_argument;
+    const kelp_dims &a = from.dims, &b = to.dims;
+    const ocl_pitch source = memory_pitch(from), target = memory_pitch(to);
+    const int32_t items = length / r.base, other = along_rows ? a.h : a.w;
+    kernel->local[0] = along_rows ? items : 1;
+    kernel->local[1] = along_rows ? 1 : items;
+    kernel->local[2] = 1;
+    return ocl_arguments(kernel)
+        .buffer(from)
+        .buffer(to)
+        .local(uint64_t(length) * sizeof(float[2]))
+        .shape<16>({a.w, a.h, a.c, source.row, source.plane, b.w, b.h, b.c, target.row,
+                    target.plane, other, items, r.base, r.base, r.steps})
+        .value(scale)
+        .cover(along_rows ? items : column_count, along_rows ? a.h : items, 1, b.c, b.n);
+  }
+};
+
+struct fft : transform {
+  auto kernels() { return std::array{&rows, &columns}; }
+
+  uint32_t create(ocl_call& call) {
+    const uint32_t status = call.find_kernel(&rows, "fft_rows");
+    return status ? status : call.find_kernel(&columns, "fft_cols");
+  }
+
+  uint32_t prepare(ocl_call& call) {
+    const int32_t axes = call.word(11), mode = call.word(9);
+    const kelp_tensor &in = call.input(), &out = call.output();
+    const float count = static_cast<float>(in.dims.h) * in.dims.w;
+    scale = mode == forward ? 1 / count : mode == orthogonal ? 1 / std::sqrt(count) : 1;
+    if (axes < 1) return kelp_ok;
+    if (axes == 1) return prepare_rows(&rows, in, out, in.dims.w, scale);
+    kelp_tensor half = between.record.get();
+    if (const uint32_t status = bind_own_tensor(call.net, between.buffer, &half)) return status;
+    if (const uint32_t status = prepare_rows(&rows, in, half, in.dims.w, 1)) return status;
+    return prepare_columns(&columns, half, out, half.dims.h, scale, half.dims.w);
+  }
+};
+
+struct ifft : transform {
+  auto kernels() { return std::array{&columns, &rows}; }
+
+  uint32_t create(ocl_call& call) {
+    const uint32_t status = call.find_kernel(&rows, "ifft_rows");
+    return status ? status : call.find_kernel(&columns, "ifft_cols");
+  }
+
+  // Lengths are the output's: its spectrum is stored by half.
+  uint32_t prepare(ocl_call& call) {
+    const int32_t axes = call.word(11), mode = call.word(9);
+    const kelp_tensor &in = call.input(), &out = call.output();
+    const float count = static_cast<float>(out.dims.h) * out.dims.w;
+    scale = mode == forward ? 1 : mode == orthogonal ? 1 / std::sqrt(count) : 1 / count;
+    if (axes < 1) return kelp_ok;
+    if (axes == 1) return prepare_rows(&rows, in, out, out.dims.w, scale);
+    kelp_tensor half = between.record.get();
+    if (const uint32_t status = bind_own_tensor(call.net, between.buffer, &half)) return status;
+    if (const uint32_t status = prepare_columns(&columns, in, half, out.dims.h, 1, half.dims.w)) {
+      return status;
+    }
+    return prepare_rows(&rows, half, out, out.dims.w, scale);
+  }
+};
+
+// Applies colour models that a low-resolution grid holds.
+struct bilateral_slice_apply : ocl_simple_operator {
+  uint32_t create(ocl_call& call) { return call.find_kernel(&kernel, "bilateral_slice_apply"); }
+
+  uint32_t prepare(ocl_call& call) {
+    const kelp_tensor &grid = call.input(0), &guide = call.input(1), &picture = call.input(2),
+                      &out = call.output();
+    const ocl_pitch a = pitch_of(picture), b = pitch_of(guide), c = pitch_of(grid),
+                    to = pitch_of(out);
+    const int32_t inputs = picture.dims.c + (call.word(8) != 0);  // one may be an offset
+    return ocl_arguments(&kernel)
+        .tensor(picture)
+        .tensor(guide)
+        .tensor(grid)
+        .tensor(out)
+        .shape<16>({a.row, a.plane, picture.dims.c, b.row, b.plane, c.row, c.plane, to.row,
+                    to.plane, call.word(10), call.word(11), call.word(12), inputs,
+                    out.dims.c * inputs})
+        .value(std::array{1.0f / static_cast<float>(picture.dims.w),
+                          1.0f / static_cast<float>(picture.dims.h)})
+        .cover(out.dims);
+  }
+};
+
+struct cost_volume : ocl_simple_operator {
+  uint32_t create(ocl_call& call) { return call.find_kernel(&kernel, "cost_volume"); }
+
+  uint32_t prepare(ocl_call& call) {
+    const kelp_tensor &first = call.input(0), &second = call.input(1), &out = call.output();
+    const kelp_dims &a = first.dims, &b = second.dims;
+    if (a.n != b.n || a.c != b.c || a.h != b.h || a.w != b.w) return kelp_bad_argument;
+    const ocl_pitch pa = pitch_of(first), pb = pitch_of(second), to = pitch_of(out);
+    return ocl_arguments(&kernel)
+        .tensor(first)
+        .tensor(second)
+        .tensor(out)
+        .shape<16>({pa.row, pa.plane, pb.row, pb.plane, to.row, to.plane, a.c, out.dims.c,
+                    call.word(10), call.word(9)})
+        .cover(out.dims);
+  }
+};
+
+// Boxes of given sizes and aspects around each cell of a feature map.
+struct priorbox : ocl_simple_operator {
+  uint32_t create(ocl_call& call) { return call.find_kernel(&kernel, "priorbox"); }
+
+  uint32_t prepare(ocl_call& call) {
+    const kelp_tensor &map = call.input(0), &picture = call.input(1), &out = call.output();
+    const kelp_tensor &smallest = call.constant(0), &largest = call.constant(1),
+                      &aspects = call.constant(2);
+    const bool size_given = call.word(8) && call.word(9);
+    const int32_t height = size_given ? call.word(8) : picture.dims.h;
+    const int32_t width = size_given ? call.word(9) : picture.dims.w;
+    float step_h = call.number(10), step_w = call.number(11);
+    if (step_h == 0 || step_w == 0) {
+      step_h = static_cast<float>(height) / static_cast<float>(map.dims.h);
+      step_w = static_cast<float>(width) / static_cast<float>(map.dims.w);
+    }
+    const ocl_pitch to = pitch_of(out);
+    return ocl_arguments(&kernel)
+        .tensor(smallest)
+        .tensor(largest)
+        .tensor(aspects)
+        .tensor(out)
+        .shape<16>({smallest.dims.n, largest.dims.n, aspects.dims.n, out.dims.w, out.dims.h,
+                    out.dims.c, to.row, to.plane, map.dims.w, map.dims.h, width, height,
+                    call.word(112), call.word(113), call.word(111)})
+        .value(std::array{step_w, step_h, call.number(110), call.number(12), call.number(13),
+                          call.number(14), call.number(15), 0.0f})
+        .cover(map.dims.w, map.dims.h, 1, 1, 1);
+  }
+};
+
+// Between frames with interleaved chroma and three planes of colour.
+template <bool to_rgb>
+struct colour_conversion : ocl_simple_operator {
+  uint32_t create(ocl_call& call) {
+    return call.find_kernel(&kernel, to_rgb ? "nv21_to_rgb" : "rgb_to_nv21");
+  }
+
+  uint32_t prepare(ocl_call& call) {
+    const kelp_tensor &in = call.input(), &out = call.output();
+    const kelp_tensor &frame = to_rgb ? in : out, &colours = to_rgb ? out : in;
+    const ocl_pitch from = pitch_of(in), to = pitch_of(out);
+    return ocl_arguments(&kernel)
+        .tensor(in)
+        .tensor(out)
+        .shape<8>({in.dims.h, from.row, from.plane, out.dims.h, to.row, to.plane, call.word(8) == 0,
+                   frame.layout == 16})
+        .cover(colours.dims.w, colours.dims.h, 1, 1, 1);
+  }
+};
+
+}  // namespace
+
+const kelp_op_type ocl_fft = operator_type<fft>();
+const kelp_op_type ocl_ifft = operator_type<ifft>();
+const kelp_op_type ocl_bilateral_slice_apply = operator_type<bilateral_slice_apply>();
+const kelp_op_type ocl_cost_volume = operator_type<cost_volume>();
+const kelp_op_type ocl_priorbox = operator_type<priorbox>();
+const kelp_op_type ocl_nv21_to_rgb = operator_type<colour_conversion<true>>();
+const kelp_op_type ocl_rgb_to_nv21 = operator_type<colour_conversion<false>>();

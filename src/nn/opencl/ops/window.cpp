@@ -1,0 +1,80 @@
+#include "nn/opencl/ops/window.h"
+
+ocl_kernel_name padding_kernel_name(const char* kernels, int32_t border) {
+  constexpr const char* borders[] = {"constant", "reflect", "symmetric", "replicate"};
+  if (border < 0 || border > 3) return ocl_kernel_name("");
+  return ocl_kernel_name("%s_%s", kernels, borders[border]);
+}
+
+namespace {
+
+// Sets the extents of a padded copy, and binds its memory.
+uint32_t enlarge(const ocl_call& call, const ocl_own_tensor& own, int64_t w, int64_t h,
+                 kelp_tensor* copy) {
+  if (w < 1 || h < 1 || std::max(w, h) > INT32_MAX - 3) return kelp_bad_argument;
+  copy->dims.w = static_cast<int32_t>(w);
+  copy->dims.h = static_cast<int32_t>(h);
+  copy->align[0] = round_up4(copy->dims.w);
+  copy->align[1] = round_up4(copy->dims.h);
+  return bind_own_tensor(call.net, own.buffer, copy);
+}
+
+}  // namespace
+
+uint32_t prepare_padding(ocl_call& call, kernel_handle* kernel, const ocl_own_tensor& own,
+                         const ocl_pads& pads, float fill, kelp_tensor* source) {
+  const kelp_tensor& in = call.input();
+  kelp_tensor copy = own.record.get();
+  if (const uint32_t status = enlarge(call, own, int64_t{pads.left} + in.dims.w + pads.right,
+                                      int64_t{pads.top} + in.dims.h + pads.bottom, &copy)) {
+    return status;
+  }
+  *source = copy;
+  const ocl_pitch from = pitch_of(in), to = pitch_of(copy);
+  return ocl_arguments(kernel)
+      .tensor(in)
+      .tensor(copy)
+      .value(fill)
+      .shape<8>({in.dims.w, in.dims.h, from.row, from.plane, to.row, to.plane, pads.left, pads.top})
+      .cover(copy.dims.w, copy.dims.h, copy.dims.d, copy.dims.c, in.dims.n);
+}
+
+uint32_t prepare_padding3d(ocl_call& call, kernel_handle* kernel, const ocl_own_tensor& own,
+                           const ocl_pads& pads, int32_t front, int32_t back, float fill,
+                           kelp_tensor* source) {
+  const kelp_tensor& in = call.input();
+  kelp_tensor copy = own.record.get();
+  copy.dims.d = front + in.dims.d + back;
+  if (const uint32_t status = enlarge(call, own, int64_t{pads.left} + in.dims.w + pads.right,
+                                      int64_t{pads.top} + in.dims.h + pads.bottom, &copy)) {
+    return status;
+  }
+  *source = copy;
+  const ocl_pitch from = pitch_of(in), to = pitch_of(copy);
+  return ocl_arguments(kernel)
+      .tensor(in)
+      .tensor(copy)
+      .value(fill)
+      .shape<16>({in.dims.w, in.dims.h, in.dims.d, from.row, from.plane, copy.dims.d, to.row,
+                  to.plane, pads.left, pads.right, pads.top, pads.bottom, front, back})
+      .cover(copy.dims.w, copy.dims.h, copy.dims.d, copy.dims.c, in.dims.n);
+}
+
+uint32_t prepare_window_kernel(kernel_handle* kernel, const kelp_tensor& source,
+                               const kelp_tensor& target, const ocl_weights& weights,
+                               const ocl_activation& activation, int32_t group, int32_t batch) {
+  const kelp_dims &in = source.dims, &out = target.dims;
+  const ocl_pitch from = pitch_of(source), to = pitch_of(target);
+  const ocl_pitch weight = memory_pitch(weights.weights);
+  return ocl_arguments(kernel)
+      .tensor(source)
+      .tensor(target)
+      .tensor(weights.weights)
+      .buffer(weights.bias)
+      .buffer(weights.slope)
+      .value(activation.limit)
+      .shape<16>({in.w, in.h, in.c, from.row, from.plane, out.w, out.h, out.c, to.row, to.plane,
+                  weight.row, weight.plane, memory_pitch(weights.bias).plane,
+                  memory_pitch(weights.slope).plane, group, int32_t(activation.active)})
+      .cover(out.w, out.h, out.d, out.c, batch);
+}

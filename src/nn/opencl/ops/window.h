@@ -1,0 +1,77 @@
+// What convolutions, in all their forms, and their relatives share: the layer's window, the
+// padded copy of the input, and the arguments of the kernels.
+#pragma once
+
+#include <cstdio>
+
+#include "nn/opencl/operator.h"
+
+// Parameters that convolution and deconvolution layers have in the same words.
+struct ocl_window {
+  explicit ocl_window(const ocl_call& call)
+      : fill(call.number(10)),
+        border(call.word(11)),
+        group(call.word(12)),
+        kernel_h(call.word(14)),
+        kernel_w(call.word(15)),
+        stride_h(call.word(16)),
+        stride_w(call.word(17)),
+        dilation_h(call.word(18)),
+        dilation_w(call.word(19)),
+        pads{call.word(20), call.word(21), call.word(22), call.word(23)} {}
+
+  float fill;      // of the border
+  int32_t border;  // 0 constant, 1 reflected, 2 symmetric, 3 replicated
+  int32_t group, kernel_h, kernel_w, stride_h, stride_w, dilation_h, dilation_w;
+  ocl_pads pads;
+};
+
+// "conv_k3x3_s1x1_d1x1" for the format "conv_k%dx%d_s%dx%d_d%dx%d".
+class ocl_kernel_name {
+ public:
+  template <typename... Numbers>
+  explicit ocl_kernel_name(const char* format, Numbers... numbers) {
+    std::snprintf(text_, sizeof text_, format, numbers...);
+  }
+  operator const char*() const { return text_; }
+
+ private:
+  char text_[128];
+};
+
+// Binds the memory of an operator's own tensor, once its extents are set.
+[[nodiscard]] inline uint32_t bind_own_tensor(kelp_net* net, int32_t buffer, kelp_tensor* tensor) {
+  return bind_env_buffer(net, buffer, tensor) ? kelp_ok : kelp_bad_argument;
+}
+
+// Name of the kernel that makes such a border; "" where there is none. `kernels` is
+// "padding" or "padding3d".
+ocl_kernel_name padding_kernel_name(const char* kernels, int32_t border);
+
+// Prepares a padded copy in two dimensions; `source` becomes what to read.
+[[nodiscard]] uint32_t prepare_padding(ocl_call& call, kernel_handle* kernel,
+                                       const ocl_own_tensor& own, const ocl_pads& pads, float fill,
+                                       kelp_tensor* source);
+// The same in three; pads of the depth come last.
+[[nodiscard]] uint32_t prepare_padding3d(ocl_call& call, kernel_handle* kernel,
+                                         const ocl_own_tensor& own, const ocl_pads& pads,
+                                         int32_t front, int32_t back, float fill,
+                                         kelp_tensor* source);
+
+// What a window kernel reads beside its source.
+struct ocl_weights {
+  const kelp_tensor &weights, &bias, &slope;
+};
+
+// Gives a kernel of (de)convolution its arguments.
+[[nodiscard]] uint32_t prepare_window_kernel(kernel_handle* kernel, const kelp_tensor& source,
+                                             const kelp_tensor& target, const ocl_weights& weights,
+                                             const ocl_activation& activation, int32_t group,
+                                             int32_t batch);
+
+// Whether the window's last position ends inside so many pixels.
+inline bool window_fits(int64_t extent, int64_t count, int64_t kernel, int64_t stride,
+                        int64_t dilation) {
+  return kernel > 0 && stride > 0 && dilation > 0 &&
+         (count - 1) * stride + (kernel - 1) * dilation + 1 <= extent;
+}
