@@ -41,7 +41,7 @@ int OutputReferenceOnFailure(const Run& run, int code) {
     window = {0, 0, part.width, part.height};
     QHDR_TRY(ImageResizeBasedRect(run.ocl, nullptr, &part, &out, &window));
   }
-  if (run.highBitInput && run.callerOut->format == QVL_PAF_P010_MSB) P010LsbToMsb(&out, &out);
+  if (run.callerOut->format == QVL_PAF_P010_MSB) P010LsbToMsb(&out, &out);
   RepeatOddEdges(run.callerOut);
   return code;
 }

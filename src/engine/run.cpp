@@ -14,11 +14,15 @@ int CheckImages(const Capture& capture, const Image* out, int32_t outFd, int bit
   QHDR_TRY(CheckIonFD(outFd));
   QHDR_TRY(CheckInputImage(out));
   const uint32_t format = capture.images[0]->format;
-  if (IsTenBitFrame(format) != (bitDepth > 8)) return QHDR_ERR_UNSUPPORTED;
-  if (out->format != format && out->format != LowBitFormat(format)) return QHDR_ERR_UNSUPPORTED;
+  if (IsTenBitFrame(format) != (bitDepth > 8) ||
+      (out->format != format && out->format != LowBitFormat(format))) {
+    return Refuse(QHDR_ERR_UNSUPPORTED, "output of format 0x%x for frames of 0x%x", out->format,
+                  format);
+  }
   for (int i = 1; i < capture.inputCount; ++i) {
     if (LowBitFormat(capture.images[i]->format) != LowBitFormat(format)) {
-      return QHDR_ERR_UNSUPPORTED;
+      return Refuse(QHDR_ERR_UNSUPPORTED, "frame %d of format 0x%x with others of 0x%x", i,
+                    capture.images[i]->format, format);
     }
   }
   return QHDR_OK;
@@ -52,8 +56,7 @@ int RunSteps(Run& run, std::span<const Step> steps, const StepObserver& observer
 }
 
 void LogFailedStep(const char* step, int code, double) {
-  if (code)
-    __android_log_print(kLogError, "QEL_HDR", "%s: %s (%d)\n", step, ResultText(code), code);
+  if (code) __android_log_print(kLogError, "QEL_HDR", "%s: %s (%d)", step, ResultText(code), code);
 }
 
 int QHDR_Run(Engine* engine, Image* out, int32_t outIonFD, const StepObserver& observer) {

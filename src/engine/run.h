@@ -71,7 +71,6 @@ struct Run {
 
   Image* callerOut;
   const Image* callerReference;
-  bool highBitInput = false;  // the caller's frames came as 0xF01
   // Whether frames and output are the caller's own, else working copies.
   bool inPlace = false;
   Image* output = nullptr;

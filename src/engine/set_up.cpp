@@ -8,38 +8,54 @@
 #include "image/downscale.h"
 #include "image/format.h"
 #include "image/histogram.h"
+#include "platform/system.h"
 
 namespace {
 
 bool SameLayout(const Image& a, const Image& b) {
   return a.width == b.width && a.height == b.height && a.pitch[0] == b.pitch[0] &&
-         a.pitch[1] == b.pitch[1];
+         a.plane[1] - a.plane[0] == b.plane[1] - b.plane[0];
+}
+
+// Kernels reach both planes of a camera buffer from its start, with one pitch.
+bool IsOneBuffer(const Image& image, int fd) {
+  constexpr int kMostSpareLines = 64;  // of padding between the planes
+  const int64_t pitch = image.pitch[0], chroma = image.plane[1] - image.plane[0];
+  const int64_t spare = chroma - pitch * image.height;
+  if (fd == 0 || image.pitch[1] != pitch || spare < 0 || spare > pitch * kMostSpareLines) {
+    return false;
+  }
+  const int64_t bytes = SharedBufferBytes(fd);
+  return bytes < 0 || bytes >= chroma + pitch * (image.height / 2 - 1) + image.width;
 }
 
 // Camera buffers are worked on in place when all steps can treat them alike.
 bool CanWorkInPlace(const Run& run) {
   const Image& out = *run.callerOut;
-  if (run.bitDepth > 8 || run.outputFd == 0 || (out.width | out.height) % 2 != 0) return false;
+  if (run.bitDepth > 8 || (out.width | out.height) % 2 != 0 || !IsOneBuffer(out, run.outputFd) ||
+      !CanImportIonBuffers(run.ocl->manager)) {
+    return false;
+  }
   const std::span<Frame* const> frames = run.Frames();
   return std::all_of(frames.begin(), frames.end(), [&](const Frame* frame) {
-    return frame->fd != 0 && SameLayout(*frame->image, out);
+    return SameLayout(*frame->image, out) && IsOneBuffer(*frame->image, frame->fd);
   });
 }
 
 // Callers get their 0xF01 frames back as 0xF02.
 int ConvertHighBitFrames(Run& run) {
-  Image* const* images = run.capture.images;
-  if (images[0]->format != QVL_PAF_P010_MSB) return QHDR_OK;
-  run.highBitInput = true;
-  for (int i = 0; i < run.capture.inputCount; ++i) images[i]->format = QVL_PAF_P010_LSB;
-  return ForEachItem(run.capture.inputCount, [&](int i) -> int {
+  const std::span<Image* const> images = {run.capture.images, size_t(run.capture.inputCount)};
+  const auto isHigh = [](const Image* image) { return image->format == QVL_PAF_P010_MSB; };
+  QHDR_TRY(ForEachItem(run.capture.inputCount, [&](int i) -> int {
     // Frames may share their pixels, which must be shifted once only.
-    const bool seen = std::any_of(images, images + i, [&](const Image* earlier) {
-      return earlier->plane[0] == images[i]->plane[0];
+    const bool seen = std::any_of(images.begin(), images.begin() + i, [&](const Image* earlier) {
+      return isHigh(earlier) && earlier->plane[0] == images[i]->plane[0];
     });
-    if (!seen) P010MsbToLsb(images[i], images[i]);
+    if (isHigh(images[i]) && !seen) P010MsbToLsb(images[i], images[i]);
     return QHDR_OK;
-  });
+  }));
+  for (Image* image : images) image->format = LowBitFormat(image->format);
+  return QHDR_OK;
 }
 
 // Brings the caller's faces from frame 0 to its working copy.
@@ -123,7 +139,8 @@ int TakeFrames(Run& run) {
   const Image& out = *run.callerOut;
   for (const Frame* frame : run.Frames()) {
     if (frame->image->width < out.width || frame->image->height < out.height) {
-      return QHDR_ERR_IMAGE;
+      return Refuse(QHDR_ERR_IMAGE, "frame of %d x %d for an output of %d x %d",
+                    frame->image->width, frame->image->height, out.width, out.height);
     }
   }
   const int width = out.width & ~1, height = out.height & ~1;

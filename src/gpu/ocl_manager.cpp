@@ -34,7 +34,7 @@ constexpr VendorName kVendorNames[] = {{"Intel", kVendorIntel},
                                        {"NVIDIA", kVendorNvidia},
                                        {"Imagination", kVendorImagination}};
 
-int ReadVendor(cl_platform_id platform, uint32_t* vendor) {
+int ReadVendor(cl_platform_id platform, OCLMgr* manager) {
   size_t length = 0;
   int code = openCL.clGetPlatformInfo(platform, CL_PLATFORM_VENDOR, 0, nullptr, &length);
   if (code) return code;
@@ -44,7 +44,9 @@ int ReadVendor(cl_platform_id platform, uint32_t* vendor) {
   if (code) return code;
   text[length] = 0;
   for (const VendorName& name : kVendorNames) {
-    if (std::strncmp(text.get(), name.start, std::strlen(name.start)) == 0) *vendor = name.vendor;
+    if (std::strncmp(text.get(), name.start, std::strlen(name.start)) != 0) continue;
+    manager->vendor = name.vendor;
+    manager->vendorRecognised = true;
   }
   return CL_SUCCESS;
 }
@@ -59,7 +61,7 @@ int FindPlatform(OCLMgr* manager) {
   if (!platforms) return CL_OUT_OF_HOST_MEMORY;
   code = openCL.clGetPlatformIDs(count, platforms.get(), nullptr);
   if (code) return code;
-  for (cl_uint i = 0; i < count; ++i) code = ReadVendor(platforms[i], &manager->vendor);
+  for (cl_uint i = 0; i < count; ++i) code = ReadVendor(platforms[i], manager);
   manager->platform = platforms[0];
   return code;
 }
@@ -217,6 +219,11 @@ void WriteBuildLog(const OCLMgr* manager, cl_program program) {
   std::fclose(file);
 }
 
+clImportMemoryARM_fn* FindArmImport(const OCLMgr* manager) {
+  return reinterpret_cast<clImportMemoryARM_fn*>(
+      openCL.clGetExtensionFunctionAddressForPlatform(manager->platform, "clImportMemoryARM"));
+}
+
 }  // namespace
 
 OCLMgr* CreateOclManager(void* mem, uint32_t) {
@@ -274,11 +281,15 @@ int SetOclKernelArg(cl_kernel kernel, uint32_t index, size_t size, uint32_t kind
                    : openCL.clSetKernelArgSVMPointer(kernel, index, value);
 }
 
+bool CanImportIonBuffers(const OCLMgr* manager) {
+  if (manager->vendor == kVendorArm) return FindArmImport(manager) != nullptr;
+  return manager->vendor == kVendorQualcomm && manager->vendorRecognised;
+}
+
 cl_mem ImportIonBuffer(OCLMgr* manager, void* host, int32_t size, int32_t fd, int32_t* error) {
   cl_mem buffer = nullptr;
   if (manager->vendor == kVendorArm) {
-    auto* import = reinterpret_cast<clImportMemoryARM_fn*>(
-        openCL.clGetExtensionFunctionAddressForPlatform(manager->platform, "clImportMemoryARM"));
+    clImportMemoryARM_fn* const import = FindArmImport(manager);
     if (!import) return nullptr;
     const intptr_t properties[] = {CL_IMPORT_TYPE_ARM, CL_IMPORT_TYPE_DMA_BUF_ARM, 0};
     buffer = import(manager->context, CL_MEM_READ_WRITE, properties, &fd, size, error);

@@ -23,6 +23,7 @@ struct OCLMgr {
   cl_context context;
   cl_command_queue queue;  // in order, shared by all stages and threads
   uint32_t vendor;         // GpuVendor
+  bool vendorRecognised;
   uint64_t svmCapabilities;
   uint32_t imagePitchAlignment;
   int32_t gpuCode;  // 4 Mali-G76, 1 Adreno 615, else 0
@@ -61,6 +62,9 @@ int ReleaseOclKernel(cl_kernel kernel);
 // is a pointer into shared virtual memory.
 [[nodiscard]] int SetOclKernelArg(cl_kernel kernel, uint32_t index, size_t size, uint32_t kind,
                                   const void* value);
+
+// Whether the device has a way to import camera buffers.
+bool CanImportIonBuffers(const OCLMgr* manager);
 
 // Makes a camera buffer visible to kernels without copying it; release the result
 // with clReleaseMemObject. Null on failure, with the driver's code in *error, and

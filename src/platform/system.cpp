@@ -38,6 +38,8 @@ void PreferLargePages(void* block, int64_t bytes) {
   if (first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
 }
 
+int64_t SharedBufferBytes(int descriptor) { return lseek(descriptor, 0, SEEK_END); }
+
 bool ReadProcessorOnline(int processor, bool* online) {
   const std::string path = OnlineFile(processor);
   FILE* file = path.empty() ? nullptr : std::fopen(path.c_str(), "r");

@@ -24,6 +24,9 @@ void PinThreadToProcessorsFrom(int first);
 // 4 KiB pages costs more than most filters do. Small blocks stay as they are.
 void PreferLargePages(void* block, int64_t bytes);
 
+// The size of the buffer that a descriptor names, or -1 when the system doesn't tell.
+int64_t SharedBufferBytes(int descriptor);
+
 // Reads whether a processor is online, or switches it. False when the system
 // doesn't tell or refuses, and always off Android unless a test gave a folder.
 bool ReadProcessorOnline(int processor, bool* online);

@@ -57,12 +57,17 @@ void FillSteps(Burst* burst) {
 
 TEST(Run, ConvertsHighBitFramesOnceAndTheOutputBack) {
   Burst burst(kWidth, kHeight, QVL_PAF_P010_MSB, {0, -1, -2, 0});
+  burst.list.frames[1].format = QVL_PAF_P010_LSB;  // what this one has stays as it is
   FillSteps(&burst);
   for (int k = 0; k < 2; ++k) burst.list.frames[3].plane[k] = burst.list.frames[0].plane[k];
-  const int sample = Row<uint16_t>(burst.list.frames[0], 0, 100)[100];
+  const auto sampleOf = [&](int i) { return Row<uint16_t>(burst.list.frames[i], 0, 100)[100]; };
+  const int high = sampleOf(0), low = sampleOf(1);
   EXPECT_EQ(burst.Run(SharedEngine(), 3), QHDR_OK);
-  EXPECT_EQ(burst.list.frames[3].format, uint32_t{QVL_PAF_P010_LSB});
-  EXPECT_EQ(Row<uint16_t>(burst.list.frames[3], 0, 100)[100], sample >> 6);
+  for (const int i : {0, 3}) {
+    EXPECT_EQ(burst.list.frames[i].format, uint32_t{QVL_PAF_P010_LSB});
+    EXPECT_EQ(sampleOf(i), high >> 6);
+  }
+  EXPECT_EQ(sampleOf(1), low);
   int lowBits = 0, highest = 0;
   for (int y = 0; y < kHeight; ++y) {
     for (int x = 0; x < kWidth; ++x) {
@@ -109,29 +114,46 @@ TEST(Run, RepeatsItselfToTheByte) {
   }
 }
 
-TEST(Run, FusesCameraBuffersInPlaceWithTheSameResult) {
+struct CameraCase {
+  const char* name;
+  const char* vendor;
+  bool inPlace;
+  CameraLayout layout = {}, ofTheLast = layout;
+};
+
+const CameraCase kCameraCases[] = {
+    {"Arm", "ARM", true},
+    {"Qualcomm", "QUALCOMM", true},
+    {"a device that imports nothing", nullptr, false},
+    {"wider lines of chroma", "ARM", false, {.chromaPadding = 64}},
+    {"a buffer for each plane", "ARM", false, {.twoBuffers = true}},
+    {"padding of its own in one frame", "ARM", false, {}, {.gapLines = 8}},
+};
+
+TEST(Run, FusesCameraBuffersWithTheSameResult) {
   const std::vector<float> ev = {0, -1, -2, 0};
   Burst copied(kWidth, kHeight, QVL_PAF_NV12, ev);
   FillSteps(&copied);
   ASSERT_EQ(copied.Run(SharedEngine(), 3), QHDR_OK);
-  for (const char* vendor : {"ARM", "QUALCOMM"}) {
+  for (const CameraCase& test : kCameraCases) {
+    SCOPED_TRACE(test.name);
     CloseSharedEngine();
-    Driver().vendor = vendor;
+    Driver().vendor = test.vendor;
     Driver().coarseGrain = true;
     Burst burst(kWidth, kHeight, QVL_PAF_NV12, ev);
     FillSteps(&burst);
+    GpuFrame out(true, burst.out, test.layout);
     std::vector<std::unique_ptr<GpuFrame>> buffers;
-    for (int i = 0; i < 5; ++i) {
-      buffers.push_back(std::make_unique<GpuFrame>(true, i < 4 ? burst.frame(i) : burst.out));
-    }
     for (int i = 0; i < 4; ++i) {
+      buffers.push_back(
+          std::make_unique<GpuFrame>(true, burst.frame(i), i < 3 ? test.layout : test.ofTheLast));
       burst.list.frames[i] = *buffers[i]->get();
       burst.list.ionFD[i] = buffers[i]->fd();
       EXPECT_EQ(QEL_HDR_PreProcess(SharedEngine(), &burst.list, i, 0), QHDR_OK);
     }
-    Image* out = buffers[4]->get();
-    EXPECT_EQ(QEL_HDR_Process(SharedEngine(), nullptr, out, buffers[4]->fd(), 3, 100, 0), QHDR_OK);
-    EXPECT_TRUE(SameImages(copied.out, *buffers[4])) << vendor;
+    EXPECT_EQ(QEL_HDR_Process(SharedEngine(), nullptr, out.get(), out.fd(), 3, 100, 0), QHDR_OK);
+    EXPECT_TRUE(SameImages(copied.out, out));
+    EXPECT_EQ(!SameImages(burst.frame(1), *buffers[1]), test.inPlace);
     CloseSharedEngine();
     EXPECT_EQ(Driver().memoryFaults, 0);
     Driver() = {};

@@ -26,35 +26,43 @@ inline const TestDevice kTestDevices[] = {{"Copies", nullptr, false, false},
                                           {"Arm", "ARM", false, true},
                                           {"Qualcomm", "QUALCOMM", true, true}};
 
-// A frame as the drivers hold it: an SvmImage, or a camera buffer whose chroma
-// begins some lines behind its luma.
+// How a camera lays out its buffers.
+struct CameraLayout {
+  int gapLines = 3;       // between luma and chroma
+  int chromaPadding = 0;  // more bytes a line than luma has
+  bool twoBuffers = false;
+};
+
+// A frame as the drivers hold it: an SvmImage, or a camera buffer.
 class GpuFrame {
  public:
-  GpuFrame(bool cameraBuffer, TestImage& content) {
+  GpuFrame(bool cameraBuffer, TestImage& content, const CameraLayout& layout = {}) {
     const Image& from = *content;
     if (cameraBuffer) {
       Image& image = *(image_ = &camera_);
       image = from;
-      image.pitch[0] = image.pitch[1] =
-          LineBytes(FindFormat(from.format)->plane[0], from.width) + 6;
-      const size_t chroma = size_t(image.pitch[0]) * (from.height + 3);
-      bytes_ = chroma + size_t(image.pitch[1]) * from.height / 2;
-      fd_ = memfd_create("camera", 0);
-      EXPECT_EQ(0, ftruncate(fd_, bytes_));
-      image.plane[0] =
-          static_cast<uint8_t*>(mmap(nullptr, bytes_, PROT_READ | PROT_WRITE, MAP_SHARED, fd_, 0));
-      image.plane[1] = image.plane[0] + chroma;
+      image.pitch[0] = LineBytes(FindFormat(from.format)->plane[0], from.width) + 6;
+      image.pitch[1] = image.pitch[0] + layout.chromaPadding;
+      const size_t luma = size_t(image.pitch[0]) * (from.height + layout.gapLines);
+      const size_t chroma = size_t(image.pitch[1]) * from.height / 2;
+      if (layout.twoBuffers) {
+        image.plane[1] = Map(&other_, chroma);
+        image.plane[0] = Map(&buffer_, luma);
+      } else {
+        image.plane[0] = Map(&buffer_, luma + chroma);
+        image.plane[1] = image.plane[0] + luma;
+      }
     } else {
       EXPECT_EQ(0, CreateSvmImage(nullptr, from.width, from.height, from.format, &image_));
     }
     EXPECT_EQ(0, CopyImage(image_, &from));
   }
   ~GpuFrame() {
-    if (fd_ == 0) {
-      ReleaseSvmImage(nullptr, &image_);
-    } else {
-      munmap(camera_.plane[0], bytes_);
-      close(fd_);
+    if (buffer_.fd == 0) ReleaseSvmImage(nullptr, &image_);
+    for (const Buffer& buffer : {buffer_, other_}) {
+      if (buffer.fd == 0) continue;
+      munmap(buffer.memory, buffer.bytes);
+      close(buffer.fd);
     }
   }
   GpuFrame(const GpuFrame&) = delete;
@@ -62,13 +70,24 @@ class GpuFrame {
 
   Image* get() { return image_; }
   Image* operator->() { return image_; }
-  int fd() const { return fd_; }
+  int fd() const { return buffer_.fd; }
 
  private:
+  struct Buffer {
+    int fd = 0;
+    void* memory;
+    size_t bytes;
+  };
+  static uint8_t* Map(Buffer* buffer, size_t bytes) {
+    const int fd = memfd_create("camera", 0);
+    EXPECT_EQ(0, ftruncate(fd, bytes));
+    *buffer = {fd, mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0), bytes};
+    return static_cast<uint8_t*>(buffer->memory);
+  }
+
   Image* image_ = nullptr;
   Image camera_ = {};
-  size_t bytes_ = 0;
-  int fd_ = 0;
+  Buffer buffer_, other_;
 };
 
 inline testing::AssertionResult SameImages(TestImage& expected, GpuFrame& actual) {
