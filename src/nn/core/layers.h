@@ -238,6 +238,18 @@ struct kelp_kind72_params {
   float reserved8 = 1;
 };
 
+struct kelp_gelu_params {  // kind 132
+  int32_t by_tanh = 0;     // 1: an approximation
+};
+
+struct kelp_kind53_params {
+  int32_t channels = 0;
+};
+
+struct kelp_kind128_params {
+  int32_t comparison = 0;  // = != < <= > >=
+};
+
 struct kelp_kind50_params {  // products by channel, and a sum
   int32_t multiplier = 0, addend_multiplier = 0;
   int32_t shift = 22;
@@ -376,7 +388,8 @@ static_assert(offsetof(kelp_strided_slice_params, strides) == kelp_param_word(23
 
 struct kelp_shufflechannel_params {
   int32_t group = 1;
-  int32_t reserved9[3] = {};
+  int32_t reserved9[2] = {};
+  int32_t order = 0;
   int32_t kernel_group = 0;  // OpenCL: the group count again
 };
 static_assert(offsetof(kelp_shufflechannel_params, kernel_group) == kelp_param_word(12));
@@ -423,10 +436,11 @@ struct kelp_depth_to_space_params {  // and back
 
 struct kelp_batch_to_space_params {  // kinds 86 and 87
   int32_t block_size = 1;
+  int32_t order = 0;  // OpenCL: as a depth_to_space layer's mode
 };
 
 struct kelp_kind58_params {
-  int32_t reserved8 = 0;
+  float value = 0;  // of the added channels
   int32_t added_channels = 1;
   int32_t axis = 0;
 };
@@ -456,7 +470,7 @@ struct kelp_kind30_params {
 };
 
 struct kelp_kind32_params {
-  int32_t reserved8 = 2;
+  int32_t quarter_turns = 2;  // OpenCL, clockwise
   int32_t reserved9[4] = {};
   int32_t out_n = 1, out_c = 1, out_h = 1, out_w = 1;
 };
@@ -638,8 +652,8 @@ struct kelp_where_params {
 struct kelp_kind137_params {
   int32_t mode = 0;
   int32_t reserved9 = 0;
-  int32_t source = -1;  // 0 the first input, 1 the extents below
-  int32_t reserved11[2] = {-1, -1};
+  int32_t source = -1;                  // 0 the first input, 1 the extents below
+  int32_t other_sources[2] = {-1, -1};  // OpenCL: of indexes and updates
   int32_t extents[5] = {1, 1, 1, 1, 1};
 };
 static_assert(offsetof(kelp_kind137_params, extents) == kelp_param_word(13));
@@ -648,8 +662,8 @@ static_assert(offsetof(kelp_kind137_params, extents) == kelp_param_word(13));
 
 struct kelp_fft_params {
   static constexpr int32_t unset = -1024;
-  int32_t reserved8 = -1;  // 0 in every layer that runs
-  int32_t reserved9 = 1;
+  int32_t reserved8 = -1;     // 0 in every layer that runs
+  int32_t normalisation = 1;  // OpenCL: 0 forwards, 2 by half each way, others backwards
   int32_t size_count = 0, axis_count = 0;
   int32_t reorders = 0;
   int32_t sizes[5] = {unset, unset, unset, unset, unset};

@@ -20,6 +20,7 @@
 #include <array>
 #include <initializer_list>
 
+#include "nn/core/layers.h"
 #include "nn/core/objects.h"
 #include "nn/core/shape.h"
 #include "nn/opencl/environment.h"
@@ -35,16 +36,17 @@ struct ocl_pitch {
 class ocl_call {
  public:
   ocl_call(kelp_net* net, kelp_ref layer)
-      : net(net), layer(*object_at<kelp_layer>(net, layer)), words_(net, layer) {}
+      : net(net), layer(*object_at<kelp_layer>(net, layer)), layer_ref_(layer) {}
 
   kelp_tensor& input(uint32_t i = 0) { return find(layer.inputs, i); }
   kelp_tensor& output(uint32_t i = 0) { return find(layer.outputs, i); }
   kelp_tensor& constant(uint32_t i = 0) { return find(layer.consts, i); }
   kelp_tensor& find(const kelp_ref_list& list, uint32_t i);
 
-  int32_t word(int n) const { return words_.w(n).v; }
-  float number(int n) const { return words_.f(n); }
-  int32_t byte(int offset) const { return words_.byte(offset).v; }
+  template <typename Params>
+  const Params& params() const {
+    return layer_params<Params>(net, layer_ref_);
+  }
 
   // For outputs in 16-bit floats the kernel's variant for those. Returns 0 or 3.
   uint32_t find_kernel(kernel_handle* kernel, const char* name) {
@@ -66,7 +68,7 @@ class ocl_call {
   const kelp_layer& layer;
 
  private:
-  shape_rule_context words_;
+  kelp_ref layer_ref_;
   kelp_tensor none_ = {};
   bool complete_ = true;
 };

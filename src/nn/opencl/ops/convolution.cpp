@@ -8,7 +8,7 @@
 
 namespace {
 
-ocl_kernel_name main_kernel_name(const ocl_window& w, bool depthwise) {
+ocl_kernel_name main_kernel_name(const kelp_window_params& w, bool depthwise) {
   if (w.group < 2) {
     return ocl_kernel_name("conv_k%dx%d_s%dx%d_d%dx%d", w.kernel_h, w.kernel_w, w.stride_h,
                            w.stride_w, w.dilation_h, w.dilation_w);
@@ -16,16 +16,16 @@ ocl_kernel_name main_kernel_name(const ocl_window& w, bool depthwise) {
   if (depthwise) {
     return ocl_kernel_name("depthwise_conv_k%dx%d_s%dx%d_d%dx%d_p%dx%dx%dx%d", w.kernel_h,
                            w.kernel_w, w.stride_h, w.stride_w, w.dilation_h, w.dilation_w,
-                           w.pads.left, w.pads.right, w.pads.top, w.pads.bottom);
+                           w.pad_left, w.pad_right, w.pad_top, w.pad_bottom);
   }
   return ocl_kernel_name("group_conv_k%dx%d_s%dx%d_d%dx%d", w.kernel_h, w.kernel_w, w.stride_h,
                          w.stride_w, w.dilation_h, w.dilation_w);
 }
 
 // Kernels don't test whether their window leaves the source.
-bool source_suffices(const ocl_window& w, bool pads_inside, const kelp_dims& source,
+bool source_suffices(const kelp_window_params& w, bool pads_inside, const kelp_dims& source,
                      const kelp_dims& out) {
-  const ocl_pads pads = pads_inside ? w.pads : ocl_pads{};
+  const ocl_pads pads = pads_inside ? pads_of(w) : ocl_pads{};
   return window_fits(int64_t{pads.top} + source.h + pads.bottom, out.h, w.kernel_h, w.stride_h,
                      w.dilation_h) &&
          window_fits(int64_t{pads.left} + source.w + pads.right, out.w, w.kernel_w, w.stride_w,
@@ -36,17 +36,17 @@ struct convolution : ocl_convolution_record {
   auto kernels() { return std::array{&padding.kernel, &main}; }
 
   // One window covers the whole padded input.
-  bool is_full_depthwise(const ocl_window& w, ocl_call& call) const {
+  bool is_full_depthwise(const kelp_window_params& w, ocl_call& call) const {
     const kelp_dims &in = call.input().dims, &out = call.output().dims;
     return depthwise != 1 && w.group == in.c && w.group == out.c &&
-           w.pads.left + in.w + w.pads.right == w.kernel_w &&
-           w.pads.top + in.h + w.pads.bottom == w.kernel_h;
+           w.pad_left + in.w + w.pad_right == w.kernel_w &&
+           w.pad_top + in.h + w.pad_bottom == w.kernel_h;
   }
 
   uint32_t create(ocl_call& call) {
-    const ocl_window w(call);
+    const kelp_window_params& w = call.params<kelp_conv_params>().window;
     if (padding.used) {
-      const ocl_kernel_name name = padding_kernel_name("padding", w.border);
+      const ocl_kernel_name name = padding_kernel_name("padding", w.pad_type);
       if (const uint32_t status = call.find_kernel(&padding.kernel, name)) return status;
     }
     if (!is_full_depthwise(w, call)) {
@@ -88,11 +88,11 @@ struct convolution : ocl_convolution_record {
   }
 
   uint32_t prepare(ocl_call& call) {
-    const ocl_window w(call);
+    const kelp_window_params& w = call.params<kelp_conv_params>().window;
     kelp_tensor source = call.input();
     if (padding.used) {
-      if (const uint32_t status =
-              prepare_padding(call, &padding.kernel, padding.tensor, w.pads, w.fill, &source)) {
+      if (const uint32_t status = prepare_padding(call, &padding.kernel, padding.tensor, pads_of(w),
+                                                  w.pad_value.number, &source)) {
         return status;
       }
     }
@@ -112,9 +112,9 @@ struct computed_weights_convolution : ocl_computed_weights_record {
 
   uint32_t create(ocl_call& call) {
     weights.forget();
-    const ocl_window w(call);
+    const kelp_window_params& w = call.params<kelp_conv_params>().window;
     if (is_padded) {
-      const ocl_kernel_name name = padding_kernel_name("padding", w.border);
+      const ocl_kernel_name name = padding_kernel_name("padding", w.pad_type);
       if (const uint32_t status = call.find_kernel(&padding, name)) return status;
     }
     if (const uint32_t status = call.find_kernel(&reorder, "nchw_to_oihw")) return status;
@@ -132,11 +132,11 @@ struct computed_weights_convolution : ocl_computed_weights_record {
   void release() { weights.release(); }
 
   uint32_t prepare(ocl_call& call) {
-    const ocl_window w(call);
+    const kelp_window_params& w = call.params<kelp_conv_params>().window;
     kelp_tensor source = call.input();
     if (is_padded) {
       if (const uint32_t status =
-              prepare_padding(call, &padding, padded, w.pads, w.fill, &source)) {
+              prepare_padding(call, &padding, padded, pads_of(w), w.pad_value.number, &source)) {
         return status;
       }
     }
@@ -154,7 +154,7 @@ struct computed_weights_convolution : ocl_computed_weights_record {
                                  w.group, out.dims.n);
   }
 
-  uint32_t prepare_reorder(const ocl_window& w, const kelp_tensor& computed, int32_t inputs,
+  uint32_t prepare_reorder(const kelp_window_params& w, const kelp_tensor& computed, int32_t inputs,
                            const kelp_tensor& out) {
     const kelp_tensor ordered = weights.get();
     const ocl_pitch from = pitch_of(computed), to = memory_pitch(ordered);
@@ -173,35 +173,35 @@ struct convolution3d : ocl_convolution3d_record {
   auto kernels() { return std::array{&padding.kernel, &main}; }
 
   uint32_t create(ocl_call& call) {
+    const auto& p = call.params<kelp_conv3d_params>();
     if (padding.used) {
-      const ocl_kernel_name name = padding_kernel_name("padding3d", call.word(11));
+      const ocl_kernel_name name = padding_kernel_name("padding3d", p.pad_type);
       if (const uint32_t status = call.find_kernel(&padding.kernel, name)) return status;
     }
-    const auto word = [&](int n) { return call.word(n); };
     return call.find_kernel(
-        &main, ocl_kernel_name("conv3d_k%dx%dx%d_s%dx%dx%d_d%dx%dx%d", word(14), word(15), word(16),
-                               word(17), word(18), word(19), word(20), word(21), word(22)));
+        &main, ocl_kernel_name("conv3d_k%dx%dx%d_s%dx%dx%d_d%dx%dx%d", p.kernel_d, p.kernel_h,
+                               p.kernel_w, p.stride_d, p.stride_h, p.stride_w, p.dilation_d,
+                               p.dilation_h, p.dilation_w));
   }
 
   uint32_t prepare(ocl_call& call) {
+    const auto& p = call.params<kelp_conv3d_params>();
     kelp_tensor source = call.input();
     if (padding.used) {
-      const ocl_pads pads = {call.word(23), call.word(24), call.word(26), call.word(27)};
+      const ocl_pads pads = {p.pad_top, p.pad_left, p.pad_bottom, p.pad_right};
       if (const uint32_t status =
-              prepare_padding3d(call, &padding.kernel, padding.tensor, pads, call.word(25),
-                                call.word(28), call.number(10), &source)) {
+              prepare_padding3d(call, &padding.kernel, padding.tensor, pads, p.pad_front,
+                                p.pad_back, p.pad_value.number, &source)) {
         return status;
       }
     }
     const kelp_tensor &out = call.output(), &weights = call.constant(0), &bias = call.constant(1),
                       &slope = call.constant(2);
     const kelp_dims &from = source.dims, &to = out.dims;
-    const int32_t sources[] = {from.d, from.h, from.w}, targets[] = {to.d, to.h, to.w};
-    for (int axis = 0; axis < 3; ++axis) {
-      if (!window_fits(sources[axis], targets[axis], call.word(14 + axis), call.word(17 + axis),
-                       call.word(20 + axis))) {
-        return kelp_bad_argument;
-      }
+    if (!window_fits(from.d, to.d, p.kernel_d, p.stride_d, p.dilation_d) ||
+        !window_fits(from.h, to.h, p.kernel_h, p.stride_h, p.dilation_h) ||
+        !window_fits(from.w, to.w, p.kernel_w, p.stride_w, p.dilation_w)) {
+      return kelp_bad_argument;
     }
     const ocl_pitch in_pitch = pitch_of(source), out_pitch = pitch_of(out);
     const ocl_pitch weight_pitch = memory_pitch(weights), bias_pitch = memory_pitch(bias),
@@ -216,7 +216,7 @@ struct convolution3d : ocl_convolution3d_record {
         .shape<16>({from.w, from.h, from.d, from.c, in_pitch.row, in_pitch.plane, to.w, to.h, to.d,
                     to.c, out_pitch.row, out_pitch.plane})
         .shape<8>({weight_pitch.row, weight_pitch.plane, bias_pitch.row, bias_pitch.plane,
-                   slope_pitch.row, slope_pitch.plane, call.word(12), int32_t(activation.active)})
+                   slope_pitch.row, slope_pitch.plane, p.group, int32_t(activation.active)})
         .cover(to);
   }
 };

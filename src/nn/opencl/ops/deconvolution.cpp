@@ -10,7 +10,7 @@ struct deconvolution : ocl_deconvolution_record {
   auto kernels() { return std::array{&padding.kernel, &main, &crop}; }
 
   // Some kernels leave out the rows and columns that would be cropped.
-  ocl_kernel_name main_kernel_name(const ocl_window& w) const {
+  ocl_kernel_name main_kernel_name(const kelp_window_params& w) const {
     const auto name = [&](const char* format) {
       return ocl_kernel_name(format, w.kernel_h, w.kernel_w, w.stride_h, w.stride_w, w.dilation_h,
                              w.dilation_w);
@@ -36,7 +36,7 @@ struct deconvolution : ocl_deconvolution_record {
         return status;
       }
     }
-    const ocl_kernel_name name = main_kernel_name(ocl_window(call));
+    const ocl_kernel_name name = main_kernel_name(call.params<kelp_deconv_params>().window);
     if (const uint32_t status = call.find_kernel(&main, name)) return status;
     if (!is_cropped) return kelp_ok;
     const auto& [top, left, bottom, right] = output_pads;
@@ -45,12 +45,13 @@ struct deconvolution : ocl_deconvolution_record {
   }
 
   uint32_t prepare(ocl_call& call) {
-    const ocl_window w(call);
+    const auto& p = call.params<kelp_deconv_params>();
+    const kelp_window_params& w = p.window;
     const kelp_tensor& out = call.output();
     kelp_tensor source = call.input(), target = out;
     if (padding.used) {
-      if (const uint32_t status =
-              prepare_padding(call, &padding.kernel, padding.tensor, input_pads, w.fill, &source)) {
+      if (const uint32_t status = prepare_padding(call, &padding.kernel, padding.tensor, input_pads,
+                                                  w.pad_value.number, &source)) {
         return status;
       }
     }
@@ -70,9 +71,10 @@ struct deconvolution : ocl_deconvolution_record {
     return ocl_arguments(&crop)
         .tensor(target)
         .tensor(out)
-        .value(w.fill)
+        .value(w.pad_value.number)
         .shape<8>({target.dims.w, target.dims.h, from.row, from.plane, to.row, to.plane,
-                   std::abs(w.pads.left - call.byte(140)), std::abs(w.pads.top - call.byte(139))})
+                   std::abs(w.pad_left - p.output_padding_w),
+                   std::abs(w.pad_top - p.output_padding_h)})
         .cover(out.dims);
   }
 };

@@ -30,7 +30,8 @@ struct map_operator : ocl_simple_operator {
 
 struct gelu : map_operator<"gelu"> {
   uint32_t create(ocl_call& call) {
-    return call.find_kernel(&kernel, call.word(8) == 1 ? "gelu_tanh" : "gelu");
+    return call.find_kernel(&kernel,
+                            call.params<kelp_gelu_params>().by_tanh == 1 ? "gelu_tanh" : "gelu");
   }
 };
 
@@ -38,16 +39,17 @@ struct elu : map_operator<"elu"> {
   uint32_t prepare(ocl_call& call) {
     const kelp_tensor &in = call.input(), &out = call.output();
     ocl_arguments arguments(&kernel);
-    arguments.tensor(in).tensor(out).value(call.number(8));
+    arguments.tensor(in).tensor(out).value(call.params<kelp_elu_params>().alpha);
     return pitches(arguments, in, out).cover(out.dims);
   }
 };
 
 struct hardsigmoid : map_operator<"hardsigmoid"> {
   uint32_t prepare(ocl_call& call) {
+    const auto& p = call.params<kelp_kind116_params>();
     const kelp_tensor &in = call.input(), &out = call.output();
     ocl_arguments arguments(&kernel);
-    pitches(arguments.tensor(in).tensor(out), in, out).value(call.number(8)).value(call.number(9));
+    pitches(arguments.tensor(in).tensor(out), in, out).value(p.alpha).value(p.beta);
     return arguments.cover(out.dims);
   }
 };
@@ -70,13 +72,14 @@ struct relu : map_operator<"relu"> {
 struct math_function : map_operator<"math_function"> {
   uint32_t prepare(ocl_call& call) {
     constexpr int32_t power = 5, reciprocal = 6;
-    const int32_t code = call.word(8);
+    const auto& p = call.params<kelp_math_params>();
+    const int32_t code = p.function;
     const kelp_tensor &in = call.input(), &out = call.output();
     const ocl_pitch from = pitch_of(in), to = pitch_of(out);
     return ocl_arguments(&kernel)
         .tensor(in)
         .tensor(out)
-        .value(code == reciprocal ? -1.0f : call.number(9))
+        .value(code == reciprocal ? -1.0f : p.exponent)
         .shape<8>({from.row, from.plane, to.row, to.plane, code == reciprocal ? power : code})
         .cover(out.dims);
   }
@@ -109,7 +112,8 @@ struct gman : map_operator<"gman"> {
         .tensor(factor)
         .tensor(subtrahend)
         .shape<8>({from.row, from.plane, to.row, to.plane, memory_pitch(factor).plane,
-                   memory_pitch(subtrahend).plane, (i32(call.word(8)) / in.dims.c).v})
+                   memory_pitch(subtrahend).plane,
+                   (i32(call.params<kelp_kind53_params>().channels) / in.dims.c).v})
         .cover(out.dims);
   }
 };
@@ -117,7 +121,7 @@ struct gman : map_operator<"gman"> {
 // Adds channels of one value.
 struct constexpand : ocl_simple_operator {
   uint32_t create(ocl_call& call) {
-    if (call.word(10) != 1) return kelp_bad_argument;
+    if (call.params<kelp_kind58_params>().axis != 1) return kelp_bad_argument;
     return call.find_kernel(&kernel, "constexpand_axis_c");
   }
 
@@ -127,7 +131,7 @@ struct constexpand : ocl_simple_operator {
     return ocl_arguments(&kernel)
         .tensor(in)
         .tensor(out)
-        .value(call.number(8))
+        .value(call.params<kelp_kind58_params>().value)
         .shape<8>(
             {in.dims.d, in.dims.c, from.row, from.plane, out.dims.d, out.dims.c, to.row, to.plane})
         .cover(out.dims);
@@ -179,7 +183,7 @@ struct scale_layer : ocl_scale_record {
   uint32_t create(ocl_call& call) { return call.find_kernel(&kernel, "scale"); }
 
   uint32_t prepare(ocl_call& call) {
-    const uint32_t mode = static_cast<uint32_t>(call.word(12));
+    const uint32_t mode = static_cast<uint32_t>(call.params<kelp_scale_params>().constants);
     const kelp_dims& out = call.output().dims;
     const operand_shape whole = {out.n, out.c, out.d, out.h, out.w};
     const operand_shape by_channel = {1, out.c, 1, 1, 1};
@@ -235,10 +239,12 @@ struct where : ocl_larger_record {
 
   uint32_t prepare(ocl_call& call) {
     uint32_t next_input = 0, next_constant = 0;
-    const auto take = [&](int word) -> const kelp_tensor& {
-      return call.word(word) ? call.constant(next_constant++) : call.input(next_input++);
+    const auto take = [&](int32_t source) -> const kelp_tensor& {
+      return source ? call.constant(next_constant++) : call.input(next_input++);
     };
-    const kelp_tensor &condition = take(8), &first = take(9), &second = take(10);
+    const auto& sources = call.params<kelp_where_params>().sources;
+    const kelp_tensor &condition = take(sources[0]), &first = take(sources[1]),
+                      &second = take(sources[2]);
     const kelp_tensor& out = call.output();
     const ocl_pitch a = pitch_of(condition), b = pitch_of(first), c = pitch_of(second),
                     to = pitch_of(out);
@@ -299,8 +305,8 @@ struct compare : map_operator<"compare"> {
         .tensor(in)
         .tensor(out)
         .tensor(other)
-        .shape<8>(
-            {from.row, from.plane, to.row, to.plane, with.row, with.plane, is_value, call.word(8)})
+        .shape<8>({from.row, from.plane, to.row, to.plane, with.row, with.plane, is_value,
+                   call.params<kelp_kind128_params>().comparison})
         .cover(out.dims);
   }
 };

@@ -62,7 +62,7 @@ struct eltwise : ocl_eltwise_record {
         .shape<16>({da.n, da.c, da.d, da.h, da.w, pa.row, pa.plane, db.n, db.c, db.d, db.h, db.w,
                     pb.row, pb.plane, to.c, to.d})
         .shape<8>({out.row, out.plane, slopes.row, slopes.plane, int32_t(activation.active),
-                   call.word(8)})
+                   call.params<kelp_eltwise_params>().operation})
         .cover(to);
   }
 };
@@ -73,7 +73,7 @@ struct concatenation : ocl_concatenation_record {
   uint32_t create(ocl_call& call) {
     if (call.layer.consts.count == 2) has_constant = 1;
     const uint32_t count = call.layer.inputs.count + (has_constant != 0);
-    const int32_t layer_axis = call.word(8);
+    const int32_t layer_axis = call.params<kelp_concat_params>().axis;
     const uint32_t layout = call.output().layout;
     if (count > max_sources || (layout != kelp_planar && layout != kelp_planar5)) {
       return kelp_bad_argument;
@@ -93,7 +93,7 @@ struct concatenation : ocl_concatenation_record {
   }
 
   const kelp_tensor& source(ocl_call& call, int32_t i) {
-    const bool first = has_constant && call.word(22) == 1;
+    const bool first = has_constant && call.params<kelp_concat_params>().const_position == 1;
     if (first) return i == 0 ? call.constant(0) : call.input(i - 1);
     return has_constant && i == sources - 1 ? call.constant(0) : call.input(i);
   }
@@ -143,7 +143,7 @@ struct slice : ocl_slice_record {
 
   uint32_t create(ocl_call& call) {
     const uint32_t outputs = call.layer.outputs.count;
-    axis = static_cast<uint32_t>(call.word(8));
+    axis = static_cast<uint32_t>(call.params<kelp_slice_params>().axis);
     if (call.input().layout == kelp_planar && (axis == 2 || axis == 3)) ++axis;
     if (axis > axis_w || outputs > max_outputs) return kelp_bad_argument;
     for (uint32_t i = 1; i < outputs; ++i) {

@@ -47,7 +47,7 @@ struct matmul : ocl_matmul_record {
   }
 
   uint32_t prepare(ocl_call& call) {
-    const int32_t operands = call.word(9);  // 0 two inputs, 1 the constant first, 2 it second
+    const int32_t operands = call.params<kelp_matmul_params>().mode;
     if (operands < 0 || operands > 2) return kelp_bad_argument;
     const kelp_tensor& a = operands == 1 ? call.constant(0) : call.input(0);
     const kelp_tensor& b = operands == 0   ? call.input(1)

@@ -25,8 +25,9 @@ struct permute : ocl_simple_operator {
   }
 
   uint32_t prepare(ocl_call& call) {
-    return prepare(call, &kernel, {call.word(8), call.word(9), call.word(10), call.word(11), 0},
-                   call.word(21));
+    const auto& p = call.params<kelp_permute_params>();
+    return prepare(call, &kernel, {p.order[0], p.order[1], p.order[2], p.order[3], 0},
+                   p.order_count);
   }
 };
 
@@ -46,8 +47,8 @@ struct transpose : ocl_simple_operator {
   }
 
   uint32_t prepare(ocl_call& call) {
-    const int32_t order[5] = {call.word(10), call.word(11), call.word(12), call.word(13),
-                              call.word(14)};
+    const auto& p = call.params<kelp_transpose_params>();
+    const auto& order = p.order;
     if (words[0] == any) {
       const auto zeros = std::count(order, order + 5, 0);
       return permute::prepare(call, &kernel, order, zeros == 2 ? 4 : zeros == 1 ? 5 : -1);
@@ -57,10 +58,10 @@ struct transpose : ocl_simple_operator {
     const ocl_pitch from = pitch_of(call.input()), to = pitch_of(call.output());
     const int32_t first = words[0] == rows_and_columns ? in.w
                           : words[0] == channels       ? in.d
-                                                       : call.word(19);
+                                                       : p.sizes[3];
     const int32_t second = words[0] == rows_and_columns ? in.h
                            : words[0] == channels       ? in.c
-                                                        : call.word(18);
+                                                        : p.sizes[2];
     ocl_arguments arguments(&kernel);
     return tensors(arguments, call)
         .shape<8>({from.row, from.plane, to.row, to.plane, first, second})
@@ -88,7 +89,7 @@ struct reshape_hwc : reshape_chw {
 
   uint32_t create(ocl_call& call) {
     if (!shares_memory()) {
-      const bool interleaved = call.word(12) == kelp_interleaved;
+      const bool interleaved = call.params<kelp_reshape_params>().layout == kelp_interleaved;
       return call.find_kernel(&kernel, interleaved ? "reshape_hwc" : "reshape_chw");
     }
     const kelp_tensor& in = call.input();
@@ -121,20 +122,20 @@ struct strided_slice : ocl_simple_operator {
 
   uint32_t prepare(ocl_call& call) {
     const bool five = call.input().layout == kelp_planar5;
-    const auto words_from = [&](int first) {
+    const auto by_slot = [&](const int32_t(&by_axis)[5]) {
       std::array<int32_t, 5> values;
-      for (int axis = 0; axis < 5; ++axis) {
-        values[axis_slot(axis, five)] = call.word(first + axis);
-      }
+      for (int axis = 0; axis < 5; ++axis) values[axis_slot(axis, five)] = by_axis[axis];
       return values;
     };
-    return prepare(call, &kernel, words_from(13), words_from(23));
+    const auto& p = call.params<kelp_strided_slice_params>();
+    return prepare(call, &kernel, by_slot(p.begins), by_slot(p.strides));
   }
 };
 
 struct crop : strided_slice {
   uint32_t prepare(ocl_call& call) {
-    const int32_t top = std::max(call.word(9), 0), left = std::max(call.word(8), 0);
+    const auto& p = call.params<kelp_crop_params>();
+    const int32_t top = std::max(p.crop_y, 0), left = std::max(p.crop_x, 0);
     return strided_slice::prepare(call, &kernel, {0, 0, top, left, 0}, {1, 1, 1, 1, 1});
   }
 };
@@ -162,10 +163,11 @@ struct shuffle_channel : ocl_simple_operator {
 
   uint32_t prepare(ocl_call& call) {
     const ocl_pitch from = pitch_of(call.input()), to = pitch_of(call.output());
-    const int32_t group = (i32(call.input().dims.c) / call.word(12)).v;
+    const auto& p = call.params<kelp_shufflechannel_params>();
+    const int32_t group = (i32(call.input().dims.c) / p.kernel_group).v;
     ocl_arguments arguments(&kernel);
     return tensors(arguments, call)
-        .shape<8>({from.row, from.plane, to.row, to.plane, group, call.word(8), call.word(11)})
+        .shape<8>({from.row, from.plane, to.row, to.plane, group, p.group, p.order})
         .cover(call.output().dims);
   }
 };
@@ -174,18 +176,18 @@ struct shuffle_channel : ocl_simple_operator {
 template <bool to_depth>
 struct blocks_and_channels : ocl_simple_operator {
   uint32_t create(ocl_call& call) {
-    const bool pairs = call.word(9) == 2;
+    const bool pairs = call.params<kelp_depth_to_space_params>().block_size == 2;
     return call.find_kernel(&kernel, to_depth ? (pairs ? "space2depth" : "space2depth_common")
                                               : (pairs ? "depth2space" : "depth2space_common"));
   }
 
   uint32_t prepare(ocl_call& call) {
+    const auto& p = call.params<kelp_depth_to_space_params>();
     const kelp_dims &in = call.input().dims, &out = call.output().dims;
     const ocl_pitch from = pitch_of(call.input()), to = pitch_of(call.output());
     ocl_arguments arguments(&kernel);
     return tensors(arguments, call)
-        .shape<8>(
-            {in.c, from.row, from.plane, out.c, to.row, to.plane, call.word(11), call.word(9)})
+        .shape<8>({in.c, from.row, from.plane, out.c, to.row, to.plane, p.mode, p.block_size})
         .cover(out);
   }
 };
@@ -204,7 +206,8 @@ struct blocks_and_batch : ocl_simple_operator {
     const int32_t in_c = to_batch ? in.c : 4 * in.c, out_c = to_batch ? 4 * out.c : out.c;
     ocl_arguments arguments(&kernel);
     tensors(arguments, call)
-        .shape<8>({in_c, from.row, from.plane, out_c, to.row, to.plane, call.word(9)});
+        .shape<8>({in_c, from.row, from.plane, out_c, to.row, to.plane,
+                   call.params<kelp_batch_to_space_params>().order});
     return arguments.cover(out.w, out.h, out.d, out_c, to_batch ? out.n >> 2 : out.n);
   }
 };
@@ -218,7 +221,8 @@ struct rotate : ocl_simple_operator {
     const ocl_pitch from = pitch_of(call.input()), to = pitch_of(call.output());
     ocl_arguments arguments(&kernel);
     return tensors(arguments, call)
-        .shape<16>({in.w, in.h, from.row, from.plane, out.w, out.h, to.row, to.plane, call.word(8)})
+        .shape<16>({in.w, in.h, from.row, from.plane, out.w, out.h, to.row, to.plane,
+                    call.params<kelp_kind32_params>().quarter_turns})
         .cover(out);
   }
 };
@@ -228,17 +232,18 @@ struct unfold : ocl_simple_operator {
   uint32_t create(ocl_call& call) { return call.find_kernel(&kernel, "unfold"); }
 
   uint32_t prepare(ocl_call& call) {
+    const auto& p = call.params<kelp_unfold_params>();
     // The kernel knows one of the arrangements that a layer can ask for.
-    if (call.word(18) != 0 || call.word(19) != 0) return kelp_bad_argument;
-    const auto word = [&](int n) { return call.word(n); };
+    if (p.keeps_planes || p.items_in_channels) return kelp_bad_argument;
     const kelp_dims& in = call.input().dims;
     const ocl_pitch from = pitch_of(call.input()), to = pitch_of(call.output());
-    const i32 reach = effective_kernel(word(9), word(13));
-    const int32_t windows = ((i32(in.w) + word(15) + word(17) - reach) / word(11) + 1).v;
+    const i32 reach = effective_kernel(p.kernel_w, p.dilation_w);
+    const int32_t windows = ((i32(in.w) + p.pad_left + p.pad_right - reach) / p.stride_w + 1).v;
     ocl_arguments arguments(&kernel);
     return tensors(arguments, call)
-        .shape<16>({in.w, in.h, in.c, from.row, from.plane, windows, to.row, to.plane, word(14),
-                    word(15), word(8), word(9), word(10), word(11), word(12), word(13)})
+        .shape<16>({in.w, in.h, in.c, from.row, from.plane, windows, to.row, to.plane, p.pad_top,
+                    p.pad_left, p.kernel_h, p.kernel_w, p.stride_h, p.stride_w, p.dilation_h,
+                    p.dilation_w})
         .cover(call.output().dims);
   }
 };
@@ -257,15 +262,15 @@ struct gather : ocl_simple_operator {
     const kelp_tensor &data = call.input(0), &indexes = call.input(1), &out = call.output();
     const ocl_pitch from = memory_pitch(data), index = memory_pitch(indexes),
                     to = memory_pitch(out);
-    const int32_t layout = call.word(9);
+    const auto& p = call.params<kelp_kind111_params>();
     return ocl_arguments(&kernel)
         .buffer(data)
         .buffer(indexes)
         .buffer(out)
         .shape<16>({data.dims.d, data.dims.c, from.row, from.plane, indexes.dims.d, indexes.dims.c,
                     index.row, index.plane, out.dims.d, out.dims.c, to.row, to.plane,
-                    layout == kelp_interleaved || layout == kelp_interleaved5, is_float(indexes),
-                    call.word(8), call.word(10)})
+                    p.layout == kelp_interleaved || p.layout == kelp_interleaved5,
+                    is_float(indexes), p.axis, p.by_list})
         .cover(out.dims);
   }
 };
@@ -279,10 +284,12 @@ struct scatter_elements : ocl_simple_operator {
 
   static operands find_operands(ocl_call& call) {
     uint32_t next_input = 0, next_constant = 0;
-    const auto take = [&](int word) -> kelp_tensor& {
-      return call.word(word) ? call.constant(next_constant++) : call.input(next_input++);
+    const auto take = [&](int32_t source) -> kelp_tensor& {
+      return source ? call.constant(next_constant++) : call.input(next_input++);
     };
-    kelp_tensor &data = take(10), &indexes = take(11), &updates = take(12);
+    const auto& p = call.params<kelp_kind137_params>();
+    kelp_tensor &data = take(p.source), &indexes = take(p.other_sources[0]),
+                &updates = take(p.other_sources[1]);
     return {data, indexes, updates};
   }
 
@@ -301,7 +308,7 @@ struct scatter_elements : ocl_simple_operator {
         .buffer(out)
         .shape<16>({at.n, at.c, at.d, at.h, at.w, updates.dims.c, updates.dims.d, out.dims.c,
                     out.dims.d, index.row, index.plane, update.row, update.plane, to.row, to.plane,
-                    call.word(8)})
+                    call.params<kelp_kind137_params>().mode})
         .value(int32_t{is_float(indexes)})
         .cover(out.dims);
   }

@@ -129,9 +129,9 @@ struct instance_norm_base : ocl_instance_norm_record {
     deviation.release();
   }
 
-  uint32_t prepare(ocl_call& call, const step_layout& layout) {
+  uint32_t prepare(ocl_call& call, float epsilon, const step_layout& layout) {
     if (const uint32_t status =
-            prepare_statistics(&step0, call.input(), mean, deviation, call.number(8), layout)) {
+            prepare_statistics(&step0, call.input(), mean, deviation, epsilon, layout)) {
       return status;
     }
     return prepare_application(call, &step1, mean, deviation, activation, layout.per_group, true);
@@ -140,7 +140,8 @@ struct instance_norm_base : ocl_instance_norm_record {
 
 struct instance_norm : instance_norm_base {
   uint32_t prepare(ocl_call& call) {
-    return instance_norm_base::prepare(call, {spread::instances, call.input().dims.d, 0});
+    return instance_norm_base::prepare(call, call.params<kelp_instancenorm_params>().epsilon,
+                                       {spread::instances, call.input().dims.d, 0});
   }
 
   uint32_t run(ocl_call& call) {
@@ -153,9 +154,9 @@ int32_t group_size(const kelp_dims& in, int32_t groups) { return (i32(in.c) * in
 
 struct group_norm : instance_norm_base {
   uint32_t prepare(ocl_call& call) {
-    const int32_t groups = call.word(9);
+    const auto& p = call.params<kelp_groupnorm_params>();
     return instance_norm_base::prepare(
-        call, {spread::groups, group_size(call.input().dims, groups), groups});
+        call, p.epsilon, {spread::groups, group_size(call.input().dims, p.group), p.group});
   }
 };
 
@@ -166,7 +167,7 @@ struct instance_norm_mad : ocl_instance_norm_mad_record {
   uint32_t create(ocl_call& call) {
     mean.forget();
     deviation.forget();
-    if (call.word(8) != 0) return kelp_bad_argument;
+    if (call.params<kelp_instancenorm_mad_params>().reserved8 != 0) return kelp_bad_argument;
     if (const uint32_t status = call.find_kernel(&step0, "instance_norm_step0")) return status;
     if (const uint32_t status = call.find_kernel(&step1, "mad_in")) return status;
     if (const uint32_t status = allocate(&mean, by_dims(mean))) return status;
@@ -190,7 +191,8 @@ struct instance_norm_mad : ocl_instance_norm_mad_record {
     }
     const step_layout layout = {spread::instances, d.d, 0};
     if (const uint32_t status =
-            prepare_statistics(&step0, in, mean, deviation, call.number(9), layout)) {
+            prepare_statistics(&step0, in, mean, deviation,
+                               call.params<kelp_instancenorm_mad_params>().epsilon, layout)) {
       return status;
     }
     const kelp_tensor &weight = call.constant(0), &bias = call.constant(1),
@@ -226,7 +228,8 @@ struct layer_norm : ocl_layer_norm_record {
   uint32_t create(ocl_call& call) {
     mean.forget();
     deviation.forget();
-    const char* format = call.word(9) ? "instance_norm_step%d" : "layer_norm_w_step%d";
+    const char* format =
+        call.params<kelp_layernorm_params>().axis ? "instance_norm_step%d" : "layer_norm_w_step%d";
     if (const uint32_t status = call.find_kernel(&step0, ocl_kernel_name(format, 0))) return status;
     if (const uint32_t status = call.find_kernel(&step1, ocl_kernel_name(format, 1))) return status;
     if (const uint32_t status = allocate(&mean, by_align(mean))) return status;
@@ -240,9 +243,10 @@ struct layer_norm : ocl_layer_norm_record {
 
   uint32_t prepare(ocl_call& call) {
     const int32_t size = group_size(call.input().dims, groups);
-    const step_layout layout = {call.word(9) ? spread::groups : spread::rows, size, groups};
+    const auto& p = call.params<kelp_layernorm_params>();
+    const step_layout layout = {p.axis ? spread::groups : spread::rows, size, groups};
     if (const uint32_t status =
-            prepare_statistics(&step0, call.input(), mean, deviation, call.number(8), layout)) {
+            prepare_statistics(&step0, call.input(), mean, deviation, p.epsilon, layout)) {
       return status;
     }
     return prepare_application(call, &step1, mean, deviation, activation, size, false);
@@ -261,15 +265,15 @@ struct max_select_norm : ocl_max_select_norm_record {
 
   uint32_t prepare(ocl_call& call) {
     const kelp_tensor &in = call.input(), &out = call.output();
-    const float epsilon = call.number(9), threshold = call.number(10);
+    const auto& p = call.params<kelp_kind55_params>();
     kelp_tensor between = strong.record.get();
     if (const uint32_t status = bind_own_tensor(call.net, strong.buffer, &between)) return status;
     const ocl_pitch from = pitch_of(in), middle = pitch_of(between), to = pitch_of(out);
     if (const uint32_t status = ocl_arguments(&step0)
                                     .tensor(in)
                                     .tensor(between)
-                                    .value(threshold)
-                                    .value(epsilon)
+                                    .value(p.threshold)
+                                    .value(p.epsilon)
                                     .shape<8>({in.dims.c, from.row, from.plane, between.dims.c,
                                                middle.row, middle.plane})
                                     .cover(in.dims)) {
@@ -278,7 +282,7 @@ struct max_select_norm : ocl_max_select_norm_record {
     return ocl_arguments(&step1)
         .tensor(between)
         .tensor(out)
-        .value(epsilon)
+        .value(p.epsilon)
         .shape<8>({between.dims.c, middle.row, middle.plane, out.dims.c, to.row, to.plane})
         .cover(out.dims);
   }

@@ -35,7 +35,8 @@ struct pooling : ocl_pooling_record {
   auto kernels() { return std::array{&padding.kernel, &main}; }
 
   uint32_t create(ocl_call& call) {
-    const int32_t global = call.word(20), method = call.word(21);
+    const auto& p = call.params<kelp_pooling_params>();
+    const int32_t global = p.global_pooling, method = p.method;
     const char* name = method_name(method);
     // Every other combination would give a kernel another one's arguments.
     const bool sound = global == 0 ? !along_width || (along_width == 1 && method == pooling_max)
@@ -49,26 +50,26 @@ struct pooling : ocl_pooling_record {
     if (along_width) {
       return call.find_kernel(&main, ocl_kernel_name("global_pooling_%s_axis_w", name));
     }
-    const int32_t kernel_h = call.word(12), kernel_w = call.word(13), stride_h = call.word(14),
-                  stride_w = call.word(15);
-    if (kernel_h == 1 && kernel_w == 1) {
-      return call.find_kernel(&main, ocl_kernel_name("pooling_k1x1_s%dx%d", stride_h, stride_w));
+    if (p.kernel_h == 1 && p.kernel_w == 1) {
+      return call.find_kernel(&main,
+                              ocl_kernel_name("pooling_k1x1_s%dx%d", p.stride_h, p.stride_w));
     }
-    return call.find_kernel(&main, ocl_kernel_name("pooling_%s_k%dx%d_s%dx%d", name, kernel_h,
-                                                   kernel_w, stride_h, stride_w));
+    return call.find_kernel(&main, ocl_kernel_name("pooling_%s_k%dx%d_s%dx%d", name, p.kernel_h,
+                                                   p.kernel_w, p.stride_h, p.stride_w));
   }
 
   uint32_t prepare(ocl_call& call) {
     const kelp_tensor &in = call.input(), &out = call.output();
     const kelp_dims& d = in.dims;
-    if (call.word(20)) {
+    const auto& p = call.params<kelp_pooling_params>();
+    if (p.global_pooling) {
       return prepare_global(&main, in, out, share(int64_t{d.d} * d.w * d.h));
     }
     kelp_tensor source = in;
     if (padding.used) {
       if (const uint32_t status = prepare_padding(
               call, &padding.kernel, padding.tensor,
-              {whole.top, whole.left, whole.bottom, whole.right}, call.number(10), &source)) {
+              {whole.top, whole.left, whole.bottom, whole.right}, p.pad_value.number, &source)) {
         return status;
       }
     }
@@ -86,7 +87,8 @@ struct pooling3d : ocl_pooling3d_record {
   auto kernels() { return std::array{&padding.kernel, &main}; }
 
   uint32_t create(ocl_call& call) {
-    const int32_t global = call.word(24), method = call.word(25);
+    const auto& p = call.params<kelp_kind65_params>();
+    const int32_t global = p.global_pooling, method = p.method;
     const char* name = method_name(method);
     if (!*name || (global && padding.used)) return kelp_bad_argument;
     if (padding.used) {
@@ -94,26 +96,26 @@ struct pooling3d : ocl_pooling3d_record {
       if (const uint32_t status = call.find_kernel(&padding.kernel, border)) return status;
     }
     if (global) return call.find_kernel(&main, ocl_kernel_name("global_pooling_%s", name));
-    const auto word = [&](int n) { return call.word(n); };
-    if (word(12) == 1 && word(13) == 1 && word(14) == 1) {
+    if (p.kernel_d == 1 && p.kernel_h == 1 && p.kernel_w == 1) {
       return call.find_kernel(
-          &main, ocl_kernel_name("pooling3d_k1x1x1_s%dx%dx%d", word(15), word(16), word(17)));
+          &main, ocl_kernel_name("pooling3d_k1x1x1_s%dx%dx%d", p.stride_d, p.stride_h, p.stride_w));
     }
     return call.find_kernel(
-        &main, ocl_kernel_name("pooling3d_%s_k%dx%dx%d_s%dx%dx%d", name, word(12), word(13),
-                               word(14), word(15), word(16), word(17)));
+        &main, ocl_kernel_name("pooling3d_%s_k%dx%dx%d_s%dx%dx%d", name, p.kernel_d, p.kernel_h,
+                               p.kernel_w, p.stride_d, p.stride_h, p.stride_w));
   }
 
   uint32_t prepare(ocl_call& call) {
     const kelp_tensor &in = call.input(), &out = call.output();
     const kelp_dims& d = in.dims;
-    if (call.word(24)) return prepare_global(&main, in, out, share(int64_t{d.d} * d.h * d.w));
+    const auto& p = call.params<kelp_kind65_params>();
+    if (p.global_pooling) return prepare_global(&main, in, out, share(int64_t{d.d} * d.h * d.w));
     kelp_tensor source = in;
     if (padding.used) {
       if (const uint32_t status =
               prepare_padding3d(call, &padding.kernel, padding.tensor,
                                 {whole.top, whole.left, whole.bottom, whole.right}, whole.front,
-                                whole.back, call.number(10), &source)) {
+                                whole.back, p.pad_value.number, &source)) {
         return status;
       }
     }
@@ -139,7 +141,7 @@ struct reduction : ocl_reduction_record {
   void release() { factor = 1; }
 
   uint32_t create(ocl_call& call) {
-    const int32_t op = call.word(8);
+    const int32_t op = call.params<kelp_reduction_params>().method;
     const bool averages = op == mean || op == sum;
     const char* name = nullptr;
     if (axis == channels) {
@@ -159,7 +161,7 @@ struct reduction : ocl_reduction_record {
   }
 
   uint32_t prepare(ocl_call& call) {
-    const int32_t op = call.word(8);
+    const int32_t op = call.params<kelp_reduction_params>().method;
     const kelp_tensor &in = call.input(), &out = call.output();
     const kelp_dims& d = in.dims;
     const ocl_pitch from = pitch_of(in), to = pitch_of(out);
@@ -219,7 +221,7 @@ struct arg_extremum : ocl_simple_operator {
   static constexpr int32_t channels = 1, volume = 7;  // axis codes
 
   uint32_t create(ocl_call& call) {
-    const int32_t axis = call.word(8);
+    const int32_t axis = call.params<kelp_argmax_params>().axis;
     if (axis != channels && axis != volume) return kelp_bad_argument;
     const ocl_kernel_name name("arg%s_axis_%s", largest ? "max" : "min",
                                axis == channels ? "c" : "dhw");
@@ -230,7 +232,7 @@ struct arg_extremum : ocl_simple_operator {
     const kelp_tensor &in = call.input(), &out = call.output();
     ocl_arguments arguments(&kernel);
     shapes(arguments.tensor(in).tensor(out), in, out, is_float(out));
-    if (call.word(8) == channels) return arguments.cover(out.dims);
+    if (call.params<kelp_argmax_params>().axis == channels) return arguments.cover(out.dims);
     const uint32_t group = set_reducing_group(&kernel, int64_t{in.dims.h} * in.dims.d);
     return arguments.local(group * sizeof(int32_t[4]))
         .local(group * sizeof(float))
@@ -245,7 +247,7 @@ struct softmax : ocl_simple_operator {
   uint32_t& form() { return words[0]; }
 
   uint32_t create(ocl_call& call) {
-    switch (call.word(8)) {
+    switch (call.params<kelp_softmax_params>().axis) {
       case 1:
         return call.find_kernel(&kernel, "softmax_axis_c");
       case 2:
@@ -263,7 +265,8 @@ struct softmax : ocl_simple_operator {
     const kelp_tensor &in = call.input(), &out = call.output();
     ocl_arguments arguments(&kernel);
     shapes(arguments.tensor(in).tensor(out), in, out);
-    if (call.word(8) != 3 || form() != by_groups) return arguments.cover(out.dims);
+    if (call.params<kelp_softmax_params>().axis != 3 || form() != by_groups)
+      return arguments.cover(out.dims);
     const uint32_t group = set_reducing_group(&kernel, std::max(round_up4(in.dims.w), 64));
     return arguments.local(group * sizeof(float))
         .cover(int32_t(group), out.dims.h, out.dims.d, out.dims.c, out.dims.n);
@@ -276,13 +279,14 @@ struct topk : ocl_simple_operator {
   static constexpr int32_t rows = 2;
 
   uint32_t create(ocl_call& call) {
-    if (call.word(8) != rows || call.layer.outputs.count != 2) return kelp_bad_argument;
+    if (call.params<kelp_kind112_params>().axis != rows || call.layer.outputs.count != 2)
+      return kelp_bad_argument;
     return create_kernel(&kernel, "topk", call.input().dtype) ? kelp_ok : kelp_no_interface;
   }
 
   uint32_t prepare(ocl_call& call) {
     const kelp_tensor &in = call.input(), &values = call.output(0), &places = call.output(1);
-    const int32_t k = call.word(9);
+    const int32_t k = call.params<kelp_kind112_params>().size;
     if (k < 1 || k > in.dims.h) return kelp_bad_argument;
     const ocl_pitch from = memory_pitch(in), to = memory_pitch(values), at = memory_pitch(places);
     kernel.local[0] = kernel.local[1] = kernel.local[2] = 1;
@@ -304,13 +308,14 @@ struct channel_norm : ocl_simple_operator {
   uint32_t create(ocl_call& call) { return call.find_kernel(&kernel, "normalizenn_axis_c"); }
 
   uint32_t prepare(ocl_call& call) {
+    const auto& p = call.params<kelp_kind63_params>();
     const kelp_tensor &in = call.input(), &out = call.output();
     const ocl_pitch from = pitch_of(in), to = pitch_of(out);
     return ocl_arguments(&kernel)
         .tensor(in)
         .tensor(out)
         .shape<8>({in.dims.d, in.dims.c, from.row, from.plane, to.row, to.plane})
-        .value(std::array{call.number(8), call.number(10)})
+        .value(std::array{p.exponent, p.epsilon})
         .cover(out.dims);
   }
 };

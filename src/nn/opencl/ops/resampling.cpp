@@ -20,10 +20,12 @@ uint32_t prepare_border(ocl_call& call, kernel_handle* kernel, float fill, int32
 
 struct padding : ocl_simple_operator {
   uint32_t create(ocl_call& call) {
-    return call.find_kernel(&kernel, padding_kernel_name("padding", call.word(8)));
+    return call.find_kernel(
+        &kernel, padding_kernel_name("padding", call.params<kelp_pad2_params>().pad_type));
   }
   uint32_t prepare(ocl_call& call) {
-    return prepare_border(call, &kernel, call.number(9), call.word(16), call.word(14));
+    const auto& p = call.params<kelp_pad2_params>();
+    return prepare_border(call, &kernel, p.pad_value, p.pad_left, p.pad_top);
   }
 };
 
@@ -32,13 +34,13 @@ struct padding3d : ocl_simple_operator {
 
   uint32_t create(ocl_call& call) {
     const char* kernels = is_flat(call) ? "padding" : "padding3d";
-    return call.find_kernel(&kernel, padding_kernel_name(kernels, call.word(8)));
+    return call.find_kernel(&kernel,
+                            padding_kernel_name(kernels, call.params<kelp_pad_params>().pad_type));
   }
 
   uint32_t prepare(ocl_call& call) {
-    const auto word = [&](int n) { return call.word(n); };
-    const float fill = call.number(17);
-    if (is_flat(call)) return prepare_border(call, &kernel, fill, word(13), word(11));
+    const auto& p = call.params<kelp_pad_params>();
+    if (is_flat(call)) return prepare_border(call, &kernel, p.pad_value, p.pad_left, p.pad_top);
     const kelp_tensor &in = call.input(), &out = call.output();
     const kelp_dims &from = in.dims, &to = out.dims;
     if (from.n != to.n || from.c != to.c) return kelp_bad_argument;
@@ -46,39 +48,43 @@ struct padding3d : ocl_simple_operator {
     return ocl_arguments(&kernel)
         .tensor(in)
         .tensor(out)
-        .value(fill)
+        .value(p.pad_value)
         .shape<16>({from.w, from.h, from.d, source.row, source.plane, to.d, target.row,
-                    target.plane, word(13), word(14), word(11), word(12), word(18), word(19)})
+                    target.plane, p.pad_left, p.pad_right, p.pad_top, p.pad_bottom, p.pad_front,
+                    p.pad_back})
         .cover(to);
   }
 };
 
 struct upsample : ocl_simple_operator {
   uint32_t create(ocl_call& call) {
-    const int32_t factor = call.word(9);
+    const int32_t factor = call.params<kelp_upsample_params>().factor;
     return call.find_kernel(&kernel, ocl_kernel_name("upsample_%dx%d", factor, factor));
   }
 
   uint32_t prepare(ocl_call& call) {
+    const auto& p = call.params<kelp_upsample_params>();
     const kelp_tensor &in = call.input(), &out = call.output();
     const ocl_pitch from = pitch_of(in), to = pitch_of(out);
     return ocl_arguments(&kernel)
         .tensor(in)
         .tensor(out)
-        .value(call.number(8))
-        .shape<8>({from.row, from.plane, out.dims.w, out.dims.h, to.row, to.plane, call.word(9),
-                   call.word(9)})
+        .value(p.scale)
+        .shape<8>(
+            {from.row, from.plane, out.dims.w, out.dims.h, to.row, to.plane, p.factor, p.factor})
         .cover(out.dims);
   }
 };
 
 struct upsample3d : ocl_simple_operator {
   uint32_t create(ocl_call& call) {
+    const auto& p = call.params<kelp_kind56_params>();
     return call.find_kernel(
-        &kernel, ocl_kernel_name("upsample3d_%dx%dx%d", call.word(8), call.word(10), call.word(9)));
+        &kernel, ocl_kernel_name("upsample3d_%dx%dx%d", p.factor_d, p.factor_h, p.factor_w));
   }
 
   uint32_t prepare(ocl_call& call) {
+    const auto& p = call.params<kelp_kind56_params>();
     const kelp_tensor &in = call.input(), &out = call.output();
     const kelp_dims &from = in.dims, &to = out.dims;
     const ocl_pitch source = pitch_of(in), target = pitch_of(out);
@@ -86,7 +92,7 @@ struct upsample3d : ocl_simple_operator {
         .tensor(in)
         .tensor(out)
         .shape<16>({from.w, from.h, from.d, from.c, source.row, source.plane, to.w, to.h, to.d,
-                    to.c, target.row, target.plane, call.word(9), call.word(10), call.word(8)})
+                    to.c, target.row, target.plane, p.factor_w, p.factor_h, p.factor_d})
         .cover(to);
   }
 };
@@ -105,14 +111,15 @@ struct resize_nearest : larger_operator {
   uint32_t create(ocl_call& call) { return call.find_kernel(&kernel, "resize_nearest"); }
 
   uint32_t prepare(ocl_call& call) {
+    const auto& p = call.params<kelp_resize_nearest_params>();
     const kelp_tensor &in = call.input(), &out = call.output();
     const kelp_dims &from = in.dims, &to = out.dims;
-    const bool aligned = call.word(8);
+    const bool aligned = p.mode;
     const ocl_pitch source = pitch_of(in), target = pitch_of(out);
     return ocl_arguments(&kernel)
         .tensor(in)
         .tensor(out)
-        .shape<8>({source.row, source.plane, target.row, target.plane, call.word(9), call.word(8)})
+        .shape<8>({source.row, source.plane, target.row, target.plane, p.reserved9, p.mode})
         .value(std::array{sample_step(from.w, to.w, aligned), sample_step(from.h, to.h, aligned)})
         .cover(to);
   }
@@ -128,9 +135,10 @@ struct resize_bilinear : larger_operator {
   }
 
   uint32_t prepare(ocl_call& call) {
+    const auto& p = call.params<kelp_resize_bilinear_params>();
     const kelp_tensor &in = call.input(), &out = call.output();
     const kelp_dims &from = in.dims, &to = out.dims;
-    const bool aligned = call.word(8);
+    const bool aligned = p.align_corners;
     const ocl_pitch source = pitch_of(in), target = pitch_of(out);
     const float w = sample_step(from.w, to.w, aligned), h = sample_step(from.h, to.h, aligned);
     ocl_arguments arguments(&kernel);
@@ -138,13 +146,13 @@ struct resize_bilinear : larger_operator {
     if (is_flat(call)) {
       return arguments
           .shape<8>(
-              {from.w, from.h, source.row, source.plane, target.row, target.plane, call.word(9)})
+              {from.w, from.h, source.row, source.plane, target.row, target.plane, p.half_pixel})
           .value(std::array{w, h})
           .cover(to);
     }
     return arguments
         .shape<16>({from.w, from.h, source.row, source.plane, target.row, target.plane,
-                    call.word(9), from.d, to.d})
+                    p.half_pixel, from.d, to.d})
         .value(std::array{w, h, sample_step(from.d, to.d, aligned), 0.0f})
         .cover(to);
   }
@@ -159,6 +167,7 @@ struct grid_sample : ocl_simple_operator {
   }
 
   uint32_t prepare(ocl_call& call) {
+    const auto& p = call.params<kelp_gridsample_params>();
     const bool is_input = call.layer.inputs.count == 2;
     const kelp_tensor &in = call.input(0), &out = call.output();
     const kelp_tensor& grid = is_input ? call.input(1) : call.constant();
@@ -170,8 +179,8 @@ struct grid_sample : ocl_simple_operator {
         .tensor(out)
         .tensor(grid)
         .shape<16>({from.w, from.h, from.d, from.c, source.row, source.plane, to.h, to.d, to.c,
-                    target.row, target.plane, places.row, places.plane, call.word(10), call.word(8),
-                    call.word(9)})
+                    target.row, target.plane, places.row, places.plane, p.align_corners, p.method,
+                    p.outside})
         .cover(to);
   }
 };

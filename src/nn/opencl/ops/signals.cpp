@@ -71,7 +71,8 @@ struct fft : transform {
   }
 
   uint32_t prepare(ocl_call& call) {
-    const int32_t axes = call.word(11), mode = call.word(9);
+    const auto& p = call.params<kelp_fft_params>();
+    const int32_t axes = p.axis_count, mode = p.normalisation;
     const kelp_tensor &in = call.input(), &out = call.output();
     const float count = static_cast<float>(in.dims.h) * in.dims.w;
     scale = mode == forward ? 1 / count : mode == orthogonal ? 1 / std::sqrt(count) : 1;
@@ -94,7 +95,8 @@ struct ifft : transform {
 
   // Lengths are the output's: its spectrum is stored by half.
   uint32_t prepare(ocl_call& call) {
-    const int32_t axes = call.word(11), mode = call.word(9);
+    const auto& p = call.params<kelp_fft_params>();
+    const int32_t axes = p.axis_count, mode = p.normalisation;
     const kelp_tensor &in = call.input(), &out = call.output();
     const float count = static_cast<float>(out.dims.h) * out.dims.w;
     scale = mode == forward ? 1 : mode == orthogonal ? 1 / std::sqrt(count) : 1 / count;
@@ -114,18 +116,19 @@ struct bilateral_slice_apply : ocl_simple_operator {
   uint32_t create(ocl_call& call) { return call.find_kernel(&kernel, "bilateral_slice_apply"); }
 
   uint32_t prepare(ocl_call& call) {
+    const auto& p = call.params<kelp_kind54_params>();
     const kelp_tensor &grid = call.input(0), &guide = call.input(1), &picture = call.input(2),
                       &out = call.output();
     const ocl_pitch a = pitch_of(picture), b = pitch_of(guide), c = pitch_of(grid),
                     to = pitch_of(out);
-    const int32_t inputs = picture.dims.c + (call.word(8) != 0);  // one may be an offset
+    const int32_t inputs = picture.dims.c + (p.has_background != 0);  // one may be an offset
     return ocl_arguments(&kernel)
         .tensor(picture)
         .tensor(guide)
         .tensor(grid)
         .tensor(out)
         .shape<16>({a.row, a.plane, picture.dims.c, b.row, b.plane, c.row, c.plane, to.row,
-                    to.plane, call.word(10), call.word(11), call.word(12), inputs,
+                    to.plane, p.reserved10[0], p.reserved10[1], p.reserved10[2], inputs,
                     out.dims.c * inputs})
         .value(std::array{1.0f / static_cast<float>(picture.dims.w),
                           1.0f / static_cast<float>(picture.dims.h)})
@@ -137,6 +140,7 @@ struct cost_volume : ocl_simple_operator {
   uint32_t create(ocl_call& call) { return call.find_kernel(&kernel, "cost_volume"); }
 
   uint32_t prepare(ocl_call& call) {
+    const auto& p = call.params<kelp_kind113_params>();
     const kelp_tensor &first = call.input(0), &second = call.input(1), &out = call.output();
     const kelp_dims &a = first.dims, &b = second.dims;
     if (a.n != b.n || a.c != b.c || a.h != b.h || a.w != b.w) return kelp_bad_argument;
@@ -145,8 +149,8 @@ struct cost_volume : ocl_simple_operator {
         .tensor(first)
         .tensor(second)
         .tensor(out)
-        .shape<16>({pa.row, pa.plane, pb.row, pb.plane, to.row, to.plane, a.c, out.dims.c,
-                    call.word(10), call.word(9)})
+        .shape<16>({pa.row, pa.plane, pb.row, pb.plane, to.row, to.plane, a.c, out.dims.c, p.out_c,
+                    p.reserved8[1]})
         .cover(out.dims);
   }
 };
@@ -156,13 +160,14 @@ struct priorbox : ocl_simple_operator {
   uint32_t create(ocl_call& call) { return call.find_kernel(&kernel, "priorbox"); }
 
   uint32_t prepare(ocl_call& call) {
+    const auto& p = call.params<kelp_kind20_params>();
     const kelp_tensor &map = call.input(0), &picture = call.input(1), &out = call.output();
     const kelp_tensor &smallest = call.constant(0), &largest = call.constant(1),
                       &aspects = call.constant(2);
-    const bool size_given = call.word(8) && call.word(9);
-    const int32_t height = size_given ? call.word(8) : picture.dims.h;
-    const int32_t width = size_given ? call.word(9) : picture.dims.w;
-    float step_h = call.number(10), step_w = call.number(11);
+    const bool size_given = p.image_h && p.image_w;
+    const int32_t height = size_given ? p.image_h : picture.dims.h;
+    const int32_t width = size_given ? p.image_w : picture.dims.w;
+    float step_h = p.step_h, step_w = p.step_w;
     if (step_h == 0 || step_w == 0) {
       step_h = static_cast<float>(height) / static_cast<float>(map.dims.h);
       step_w = static_cast<float>(width) / static_cast<float>(map.dims.w);
@@ -175,9 +180,9 @@ struct priorbox : ocl_simple_operator {
         .tensor(out)
         .shape<16>({smallest.dims.n, largest.dims.n, aspects.dims.n, out.dims.w, out.dims.h,
                     out.dims.c, to.row, to.plane, map.dims.w, map.dims.h, width, height,
-                    call.word(112), call.word(113), call.word(111)})
-        .value(std::array{step_w, step_h, call.number(110), call.number(12), call.number(13),
-                          call.number(14), call.number(15), 0.0f})
+                    p.reserved112, p.clip, p.num_priors})
+        .value(std::array{step_w, step_h, p.offset, p.variances[0], p.variances[1], p.variances[2],
+                          p.variances[3], 0.0f})
         .cover(map.dims.w, map.dims.h, 1, 1, 1);
   }
 };
@@ -196,8 +201,8 @@ struct colour_conversion : ocl_simple_operator {
     return ocl_arguments(&kernel)
         .tensor(in)
         .tensor(out)
-        .shape<8>({in.dims.h, from.row, from.plane, out.dims.h, to.row, to.plane, call.word(8) == 0,
-                   frame.layout == 16})
+        .shape<8>({in.dims.h, from.row, from.plane, out.dims.h, to.row, to.plane,
+                   call.params<kelp_picture_params>().channel_order == 0, frame.layout == 16})
         .cover(colours.dims.w, colours.dims.h, 1, 1, 1);
   }
 };

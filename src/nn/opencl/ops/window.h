@@ -6,25 +6,9 @@
 
 #include "nn/opencl/operator.h"
 
-// Parameters that convolution and deconvolution layers have in the same words.
-struct ocl_window {
-  explicit ocl_window(const ocl_call& call)
-      : fill(call.number(10)),
-        border(call.word(11)),
-        group(call.word(12)),
-        kernel_h(call.word(14)),
-        kernel_w(call.word(15)),
-        stride_h(call.word(16)),
-        stride_w(call.word(17)),
-        dilation_h(call.word(18)),
-        dilation_w(call.word(19)),
-        pads{call.word(20), call.word(21), call.word(22), call.word(23)} {}
-
-  float fill;      // of the border
-  int32_t border;  // 0 constant, 1 reflected, 2 symmetric, 3 replicated
-  int32_t group, kernel_h, kernel_w, stride_h, stride_w, dilation_h, dilation_w;
-  ocl_pads pads;
-};
+inline ocl_pads pads_of(const kelp_window_params& w) {
+  return {w.pad_top, w.pad_left, w.pad_bottom, w.pad_right};
+}
 
 // "conv_k3x3_s1x1_d1x1" for the format "conv_k%dx%d_s%dx%d_d%dx%d".
 class ocl_kernel_name {

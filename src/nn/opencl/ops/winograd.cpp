@@ -22,10 +22,11 @@ struct winograd_base : ocl_winograd_record {
 
   void release() { weights.release(); }
 
-  uint32_t find_kernels(ocl_call& call, const char* padding_kernels, const char* steps) {
+  uint32_t find_kernels(ocl_call& call, const char* padding_kernels, int32_t border,
+                        const char* steps) {
     weights.forget();
     if (padding.used) {
-      const ocl_kernel_name name = padding_kernel_name(padding_kernels, call.word(11));
+      const ocl_kernel_name name = padding_kernel_name(padding_kernels, border);
       if (const uint32_t status = call.find_kernel(&padding.kernel, name)) return status;
     }
     kernel_handle* const handles[] = {&transform_weights, &transform_tiles, &multiply,
@@ -64,7 +65,9 @@ struct winograd_base : ocl_winograd_record {
 
 struct winograd : winograd_base {
   uint32_t create(ocl_call& call) {
-    if (const uint32_t status = find_kernels(call, "padding", "winograd_4x4_3x3_step%d")) {
+    if (const uint32_t status =
+            find_kernels(call, "padding", call.params<kelp_conv_params>().window.pad_type,
+                         "winograd_4x4_3x3_step%d")) {
       return status;
     }
     const int32_t inputs_c = call.input().dims.c, outputs = call.output().dims.c;
@@ -79,15 +82,15 @@ struct winograd : winograd_base {
   }
 
   uint32_t prepare(ocl_call& call) {
-    const ocl_window w(call);
+    const kelp_window_params& w = call.params<kelp_conv_params>().window;
     const kelp_tensor& out = call.output();
     const kelp_dims &in = call.input().dims, &to = out.dims;
     kelp_tensor source = call.input();
     if (padding.used) {
-      const ocl_pads pads = {w.pads.top, w.pads.left, w.pads.bottom + missing(to.h),
-                             w.pads.right + missing(to.w)};
-      if (const uint32_t status =
-              prepare_padding(call, &padding.kernel, padding.tensor, pads, w.fill, &source)) {
+      const ocl_pads pads = {w.pad_top, w.pad_left, w.pad_bottom + missing(to.h),
+                             w.pad_right + missing(to.w)};
+      if (const uint32_t status = prepare_padding(call, &padding.kernel, padding.tensor, pads,
+                                                  w.pad_value.number, &source)) {
         return status;
       }
     }
@@ -133,11 +136,13 @@ struct winograd : winograd_base {
 
 struct winograd3d : winograd_base {
   uint32_t create(ocl_call& call) {
-    if (const uint32_t status = find_kernels(call, "padding3d", "winograd3d_4x4_3x3_step%d")) {
+    const auto& p = call.params<kelp_conv3d_params>();
+    if (const uint32_t status =
+            find_kernels(call, "padding3d", p.pad_type, "winograd3d_4x4_3x3_step%d")) {
       return status;
     }
     const kelp_dims& in = call.input().dims;
-    const int32_t width = round_up4(in.c) * call.word(14);
+    const int32_t width = round_up4(in.c) * p.kernel_d;
     if (const uint32_t status = allocate_weights(call, width)) return status;
     const ocl_pitch from = memory_pitch(call.constant()), to = memory_pitch(weights.get());
     const uint32_t status =
@@ -150,15 +155,16 @@ struct winograd3d : winograd_base {
   }
 
   uint32_t prepare(ocl_call& call) {
+    const auto& p = call.params<kelp_conv3d_params>();
     const kelp_tensor& out = call.output();
     const kelp_dims &in = call.input().dims, &to = out.dims;
     kelp_tensor source = call.input();
     if (padding.used) {
-      const ocl_pads pads = {call.word(23), call.word(24), call.word(26) + missing(to.h),
-                             call.word(27) + missing(to.w)};
+      const ocl_pads pads = {p.pad_top, p.pad_left, p.pad_bottom + missing(to.h),
+                             p.pad_right + missing(to.w)};
       if (const uint32_t status =
-              prepare_padding3d(call, &padding.kernel, padding.tensor, pads, call.word(25),
-                                call.word(28), call.number(10), &source)) {
+              prepare_padding3d(call, &padding.kernel, padding.tensor, pads, p.pad_front,
+                                p.pad_back, p.pad_value.number, &source)) {
         return status;
       }
     }
