@@ -2,7 +2,7 @@
 # tool under the toolchain's emulator; without one they take what another build made, as
 # the networks are the same for all processors.
 set(QEL_NETWORKS "" CACHE PATH "folder of networks that are built already")
-set(MODEL_NAMES detector landmark verify portrait)
+set(MODEL_NAMES detector landmark verify portrait portrait_gpu)
 if(QEL_NETWORKS)
   set(MODELS_BUILT ${QEL_NETWORKS})
 else()
@@ -16,8 +16,9 @@ target_include_directories(net_builder PUBLIC src tools/net_builder)
 set(MODEL_INPUTS "")
 set(MODEL_OUTPUTS "")
 foreach(name ${MODEL_NAMES})
-  list(APPEND MODEL_INPUTS ${CMAKE_SOURCE_DIR}/models/${name}.json
-                           ${CMAKE_SOURCE_DIR}/models/${name}.f32)
+  string(REPLACE _gpu "" source ${name})
+  list(APPEND MODEL_INPUTS ${CMAKE_SOURCE_DIR}/models/${source}.json
+                           ${CMAKE_SOURCE_DIR}/models/${source}.f32)
   list(APPEND MODEL_OUTPUTS ${MODELS_BUILT}/${name}.graph ${MODELS_BUILT}/${name}.weights)
 endforeach()
 if(NOT QEL_NETWORKS)

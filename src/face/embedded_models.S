@@ -21,4 +21,6 @@
     embed verify_weights, "verify.weights"
     embed portrait_graph, "portrait.graph"
     embed portrait_weights, "portrait.weights"
+    embed portrait_gpu_graph, "portrait_gpu.graph"
+    embed portrait_gpu_weights, "portrait_gpu.weights"
     embed face_mask_weights, "face_mask.f32"

@@ -12,6 +12,8 @@ EMBEDDED(verify_graph);
 EMBEDDED(verify_weights);
 EMBEDDED(portrait_graph);
 EMBEDDED(portrait_weights);
+EMBEDDED(portrait_gpu_graph);
+EMBEDDED(portrait_gpu_weights);
 EMBEDDED(face_mask_weights);
 
 namespace {
@@ -30,6 +32,7 @@ const EmbeddedModel kDetectorModel = MODEL(detector);
 const EmbeddedModel kLandmarkModel = MODEL(landmark);
 const EmbeddedModel kVerifyModel = MODEL(verify);
 const EmbeddedModel kPortraitModel320 = MODEL(portrait);
+const EmbeddedModel kPortraitGpuModel320 = MODEL(portrait_gpu);
 
 const float* const kFaceMaskWeights = reinterpret_cast<const float*>(face_mask_weights);
 const uint32_t kFaceMaskWeightCount = Bytes(face_mask_weights, face_mask_weights_end) / 4;

@@ -15,6 +15,7 @@ extern const EmbeddedModel kDetectorModel;     // faces in a frame
 extern const EmbeddedModel kLandmarkModel;     // eyes, nose and mouth of a face
 extern const EmbeddedModel kVerifyModel;       // whether a box holds a face
 extern const EmbeddedModel kPortraitModel320;  // people, 320 x 320
+extern const EmbeddedModel kPortraitGpuModel320;
 
 // Weights of the network that segments a face: its arrays one behind the other, in
 // the order of their use.

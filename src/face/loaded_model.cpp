@@ -1,6 +1,7 @@
 #include "face/loaded_model.h"
 
 int LoadedModel::Load(void* mem, const EmbeddedModel& model) {
+  Release();
   if (!model.graph || !model.weights) return kelp_bad_argument;
   // The runtime aligns the workspace itself, and may lose 15 bytes by that.
   const uint32_t bytes = QelN_query_model(model.graph, kelp_query_work_size) + 15;

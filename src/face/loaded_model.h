@@ -10,17 +10,20 @@
 class LoadedModel {
  public:
   LoadedModel() = default;
-  ~LoadedModel() {
-    if (net_) QelN_release(net_);
-  }
+  ~LoadedModel() { Release(); }
   LoadedModel(const LoadedModel&) = delete;
   LoadedModel& operator=(const LoadedModel&) = delete;
 
-  // Returns 0, 1 (no memory), 2 (no model) or the runtime's code. Called once.
+  // Replaces what was loaded. Returns 0, 1 (no memory), 2 (no model) or the runtime's code.
   [[nodiscard]] int Load(void* mem, const EmbeddedModel& model);
   kelp_net* get() const { return net_; }  // null before Load, and when it failed
 
  private:
+  void Release() {
+    if (net_) QelN_release(net_);
+    net_ = nullptr;
+  }
+
   kelp_net* net_ = nullptr;
   Scratch<uint8_t> workspace_;
 };

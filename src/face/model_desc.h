@@ -25,6 +25,7 @@ struct EngineDesc {
   EmbeddedModel model;
   int32_t inputCount, outputCount;
   TensorDesc inputs[kMaxModelTensors], outputs[kMaxModelTensors];
+  EmbeddedModel gpuModel;  // the same network for the GPU; may be absent
 };
 
 // What becomes of a model's output.

@@ -37,19 +37,34 @@ int ResultOf(int runtimeCode) {
 int ModelEngine::Init(void* mem, const EngineDesc& desc) {
   mem_ = mem;
   desc_ = &desc;
-  return ResultOf(model_.Load(mem, desc.model));
+  onProbation_ = desc.gpuModel.graph && model_.Load(mem, desc.gpuModel) == kelp_ok;
+  return onProbation_ ? QHDR_OK : ResultOf(model_.Load(mem, desc.model));
 }
 
 int ModelEngine::Run(const uint8_t* const* inputs, float* const* outputs, PixelOrder order) {
-  kelp_net* net = model_.get();
-  if (!inputs || !outputs || !net) return QHDR_ERR_INVALID_PARAM;
+  if (!inputs || !outputs || !model_.get()) return QHDR_ERR_INVALID_PARAM;
   Scratch<float> planes[kMaxModelTensors];
+  float* starts[kMaxModelTensors] = {};
   for (int i = 0; i < desc_->inputCount; ++i) {
     const TensorDesc& desc = desc_->inputs[i];
     if (!planes[i].Allocate(mem_, SampleCount(desc))) return QHDR_ERR_NO_MEMORY;
     Normalize(desc, inputs[i], order, planes[i].get());
+    starts[i] = planes[i].get();
+  }
+  int code = Forward(starts, outputs);
+  if (code && onProbation_) {
+    code = model_.Load(mem_, desc_->model);
+    if (!code) code = Forward(starts, outputs);
+  }
+  onProbation_ = false;
+  return ResultOf(code);
+}
+
+int ModelEngine::Forward(float* const* planes, float* const* outputs) {
+  kelp_net* net = model_.get();
+  for (int i = 0; i < desc_->inputCount; ++i) {
     QelN_set_input_align(net, i, kDense);
-    QelN_set_input_data(net, i, planes[i].get());
+    QelN_set_input_data(net, i, planes[i]);
     QelN_set_input_type(net, i, kelp_f32);
     QelN_set_input_layout(net, i, kelp_planar);
   }
@@ -59,5 +74,5 @@ int ModelEngine::Run(const uint8_t* const* inputs, float* const* outputs, PixelO
     QelN_set_output_type(net, i, kelp_f32);
     QelN_set_output_layout(net, i, kelp_planar);
   }
-  return ResultOf(static_cast<int>(QelN_forward(net, nullptr)));
+  return static_cast<int>(QelN_forward(net, nullptr));
 }

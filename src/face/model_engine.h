@@ -8,7 +8,9 @@ enum class PixelOrder { kInterleaved = 0, kPlanar = 1 };
 
 class ModelEngine {
  public:
-  // Loads the network; its description and model must outlive the engine. Returns 0, 4 or
+  // Loads the network, onto the GPU where it has a form for that; when that fails, now or
+  // in the first run, the processor serves instead. The description and its models must
+  // outlive the engine. Returns 0, 4 or
   // 136. Called once.
   [[nodiscard]] int Init(void* mem, const EngineDesc& desc);
 
@@ -17,7 +19,10 @@ class ModelEngine {
   [[nodiscard]] int Run(const uint8_t* const* inputs, float* const* outputs, PixelOrder order);
 
  private:
+  int Forward(float* const* planes, float* const* outputs);
+
   void* mem_ = nullptr;
   const EngineDesc* desc_ = nullptr;
   LoadedModel model_;
+  bool onProbation_ = false;  // on the GPU, and has never run
 };

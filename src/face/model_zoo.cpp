@@ -8,6 +8,7 @@ void DescribePortrait(ModelDesc* desc) {
   *desc = {OutputMode::kScores, 1, kSide, kSide, kSide, kSide, 2, {}};
   EngineDesc& engine = desc->engines[0];
   engine.model = kPortraitModel320;
+  engine.gpuModel = kPortraitGpuModel320;
   engine.inputCount = engine.outputCount = 1;
   engine.inputs[0] = {kSide, kSide, 3, {0, 0, 0}, {255, 255, 255}, false};
   engine.outputs[0] = {kSide, kSide, 2, {}, {}, false};

@@ -1,6 +1,8 @@
 // Turns layer lists and raw weights into the two parts of stored networks.
 //
 //   build_networks MODELS_FOLDER OUTPUT_FOLDER NAME...
+//
+// NAME_gpu stands for the same network on OpenCL devices.
 #include <cstdio>
 #include <exception>
 #include <fstream>
@@ -26,7 +28,9 @@ int main(int count, char** arguments) {
   try {
     for (int i = 3; i < count; ++i) {
       const std::string name = arguments[i], start = std::string(arguments[2]) + "/" + name;
-      const model m = read_model(arguments[1], name);
+      const bool gpu = name.ends_with("_gpu");
+      const model m = read_model(arguments[1], name.substr(0, name.size() - (gpu ? 4 : 0)),
+                                 gpu ? kelp_device_opencl : kelp_device_cpu);
       Write(start + ".graph", m.graph);
       Write(start + ".weights", m.weights);
     }

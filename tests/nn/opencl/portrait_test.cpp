@@ -3,6 +3,7 @@
 #include <cstring>
 #include <fstream>
 
+#include "face/model_runner.h"
 #include "gpu_fixture.h"
 #include "model_reader.h"
 #include "support/loaded_net.h"
@@ -56,5 +57,46 @@ TEST_P(Portrait, KeepsItsClassesInHalfPrecision) {
 }
 
 INSTANTIATE_ON_GPUS(Portrait);
+
+// Scores of a striped picture, twice, as the engine gets them.
+std::vector<float> RunnerScores() {
+  constexpr int kPixels = 320 * 320;
+  std::vector<uint8_t> picture(3 * kPixels);
+  for (size_t i = 0; i < picture.size(); ++i) picture[i] = static_cast<uint8_t>(i / 960 * 7 + i);
+  std::vector<float> scores(2 * kPixels);
+  ModelRunner* runner = nullptr;
+  EXPECT_EQ(ModelRunner_Create(nullptr, kPortraitModel, &runner), 0);
+  EXPECT_EQ(ModelRunner_GetOutput(runner, picture.data(), scores.data()), 0);
+  EXPECT_EQ(ModelRunner_GetOutput(runner, picture.data(), scores.data()), 0);
+  ModelRunner_Destroy(&runner);
+  return scores;
+}
+
+TEST(PortraitRunner, UsesTheProcessorWhereTheGpuFails) {
+  Driver() = {};
+  const std::vector<float> expected = RunnerScores();
+  const struct {
+    const char *name, *missing, *failing;
+    int call;
+  } cases[] = {{"no platform", "clGetPlatformIDs", nullptr, 1},
+               {"a program that doesn't build", nullptr, "clBuildProgram", 3},
+               {"no memory", nullptr, "clCreateBuffer", 20},
+               {"a failing first run", nullptr, "clEnqueueNDRangeKernel", 30}};
+  for (const auto& c : cases) {
+    PoseAs(PosedGpu::kBuffers);
+    Driver().missing = c.missing;
+    Driver().failing = c.failing;
+    Driver().failingCall = c.call;
+    EXPECT_EQ(RunnerScores(), expected) << c.name;
+    EXPECT_EQ(Driver().objects, 0) << c.name;
+  }
+  PoseAs(PosedGpu::kBuffers);
+  const std::vector<float> actual = RunnerScores();
+  EXPECT_GT(Driver().launches, 100);
+  EXPECT_EQ(Driver().objects, 0);
+  EXPECT_NE(actual, expected);
+  for (size_t i = 0; i < actual.size(); ++i) ASSERT_NEAR(actual[i], expected[i], 1e-3f);
+  Driver() = {};
+}
 
 }  // namespace
