@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <type_traits>
 
 #include "nn/core/device.h"
 #include "nn/core/options.h"
@@ -219,7 +220,8 @@ void set(kelp_net* handle, uint32_t index, uint32_t value) {
 template <kelp_side side, auto field, auto otherwise>
 auto get(kelp_net* handle, uint32_t index) {
   const kelp_rpc_tensor_desc* desc = find_desc<side>(handle, index);
-  return desc ? desc->*field : otherwise;
+  using value = std::decay_t<decltype(desc->*field)>;
+  return desc ? desc->*field : static_cast<value>(otherwise);
 }
 
 template <kelp_side side>

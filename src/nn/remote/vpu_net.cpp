@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <cstring>
+#include <initializer_list>
+#include <type_traits>
 
 #include "nn/core/device.h"
 #include "nn/cpu/environment.h"
@@ -119,11 +120,21 @@ void setter(kelp_net* handle, uint32_t index, auto value) {
   if (kelp_net* image = image_of(handle)) set(image, side, index, value);
 }
 
-template <kelp_side side, auto field, auto otherwise>
-auto get(kelp_net* handle, uint32_t index) {
+template <auto field, auto otherwise, typename Record>
+auto field_of(const Record* record) {
+  using value = std::decay_t<decltype(record->*field)>;
+  return record ? record->*field : static_cast<value>(otherwise);
+}
+
+template <kelp_side side>
+kelp_binding* find_binding(kelp_net* handle, uint32_t index) {
   kelp_net* image = image_of(handle);
-  const kelp_binding* user = image ? kelp_find_binding(image, side, index) : nullptr;
-  return user ? user->*field : otherwise;
+  return image ? kelp_find_binding(image, side, index) : nullptr;
+}
+
+template <kelp_side side, auto field>
+uint32_t get(kelp_net* handle, uint32_t index) {
+  return field_of<field, UINT32_MAX>(find_binding<side>(handle, index));
 }
 
 // An input's scale and zero point are its layer's, an output's those of its tensor.
@@ -131,19 +142,17 @@ template <auto field, auto otherwise>
 auto get_of_input(kelp_net* handle, uint32_t index) {
   kelp_net* image = image_of(handle);
   const kelp_ref layer = image ? kelp_net_input_layer(image, index) : 0;
-  return layer ? object_at<kelp_input_layer>(image, layer)->*field : otherwise;
+  return field_of<field, otherwise>(layer ? object_at<kelp_input_layer>(image, layer) : nullptr);
 }
 template <auto field, auto otherwise>
 auto get_of_output(kelp_net* handle, uint32_t index) {
   kelp_net* image = image_of(handle);
-  const kelp_tensor* tensor =
-      image ? kelp_find_io_tensor(image, kelp_side::output, index) : nullptr;
-  return tensor ? tensor->*field : otherwise;
+  return field_of<field, otherwise>(image ? kelp_find_io_tensor(image, kelp_side::output, index)
+                                          : nullptr);
 }
 
 uint32_t get_input_dims(kelp_net* handle, uint32_t index, int32_t* dims, uint32_t capacity) {
-  kelp_net* image = image_of(handle);
-  const kelp_binding* user = image ? kelp_find_binding(image, kelp_side::input, index) : nullptr;
+  const kelp_binding* user = find_binding<kelp_side::input>(handle, index);
   return user ? kelp_get_dims(*user, dims, capacity) : 0;
 }
 
@@ -204,8 +213,8 @@ constexpr kelp_net_ops make_ops() {
   ops.get_input_scale = get_of_input<&kelp_input_layer::scale, 1>;
   ops.get_input_zero_point = get_of_input<&kelp_input_layer::zero_point, 0>;
   ops.get_input_dims = get_input_dims;
-  ops.get_input_type = get<in, &kelp_binding::dtype, UINT32_MAX>;
-  ops.get_input_layout = get<in, &kelp_binding::layout, UINT32_MAX>;
+  ops.get_input_type = get<in, &kelp_binding::dtype>;
+  ops.get_input_layout = get<in, &kelp_binding::layout>;
   ops.get_input_count = get_count<&vpu_net::input_count>;
   ops.set_output_data = set_data<out>;
   ops.set_output_dims = setter<out, kelp_set_dims>;
@@ -215,8 +224,8 @@ constexpr kelp_net_ops make_ops() {
   ops.get_output_scale = get_of_output<&kelp_tensor::scale, 1>;
   ops.get_output_zero_point = get_of_output<&kelp_tensor::zero_point, 0>;
   ops.get_output_dims = get_output_dims;
-  ops.get_output_type = get<out, &kelp_binding::dtype, UINT32_MAX>;
-  ops.get_output_layout = get<out, &kelp_binding::layout, UINT32_MAX>;
+  ops.get_output_type = get<out, &kelp_binding::dtype>;
+  ops.get_output_layout = get<out, &kelp_binding::layout>;
   ops.get_output_count = get_count<&vpu_net::output_count>;
   ops.query = query;
   ops.set_param = set_param;
