@@ -187,9 +187,8 @@ static_assert(offsetof(kelp_kind65_params, ceil_mode) == kelp_param_word(26));
 // ---- Elements, one by one
 
 struct kelp_eltwise_params {
-  int32_t operation = 1;         // 0 product, 1 sum, 2 maximum
-  int32_t coefficients[8] = {};  // of quantised inputs; 2^shift stands for 1
-  int32_t reserved17[2] = {};
+  int32_t operation = 1;          // 0 product, 1 sum, 2 maximum
+  int32_t coefficients[10] = {};  // of quantised inputs; 2^shift stands for 1
   int32_t shift = 22;
   int32_t activation = kelp_no_activation;
 };

@@ -65,7 +65,7 @@ uint32_t prelu(const op_call& call) {
   const int count = shared ? 1 : call.in.dims.c;
   if (is_quantised(call)) {
     const auto* slopes = constant_values<int32_t>(call.net, call.layer, 0, count);
-    const int32_t multiplier = call.s.w(8).v, shift = call.s.w(9).v;
+    const auto [multiplier, shift] = call.params<kelp_prelu_params>();
     const int32_t from_zero = zero_point_of(call.in), to_zero = zero_point_of(call.out);
     if (!slopes || shift < 0 || shift > 31) return kelp_bad_argument;
     return map<uint8_t, uint8_t>(call, [=](int q, int c) {
@@ -95,7 +95,7 @@ uint32_t hardswish(const op_call& call) {
                          [=](float x, int) -> f16 { return f16(x * f16(sixth)) * f16(gate(x)); });
   }
   if (!is_quantised(call)) return map_floats(call, [=](float x) { return x * (sixth * gate(x)); });
-  const int32_t output = call.s.w(8).v, opener = call.s.w(9).v, bits = call.s.w(10).v;
+  const auto [output, opener, bits] = call.params<kelp_hardswish_params>();
   const int32_t from_zero = zero_point_of(call.in), to_zero = zero_point_of(call.out);
   if (bits < 0 || bits > 30) return kelp_bad_argument;
   const int64_t one = int64_t{1} << bits;
@@ -108,21 +108,21 @@ uint32_t hardswish(const op_call& call) {
 
 uint32_t elu(const op_call& call) {
   if (call.in.dtype != kelp_f32 || call.out.dtype != kelp_f32) return kelp_bad_argument;
-  const float alpha = call.s.f(8);
+  const float alpha = call.params<kelp_elu_params>().alpha;
   return map_floats(call,
                     [=](float x) { return x >= 0 ? x : std::fma(std::exp(x), alpha, -alpha); });
 }
 
 // 8-bit data takes each result from a table that the layer holds.
 uint32_t look_up(const op_call& call) {
-  uint8_t table[256];
-  for (int i = 0; i < 256; ++i) table[i] = call.s.load<uint8_t>(table_offset + i);
-  return map<uint8_t, uint8_t>(call, [&](uint8_t q, int) { return table[q]; });
+  const kelp_table_params p = call.params<kelp_table_params>();
+  return map<uint8_t, uint8_t>(call, [&](uint8_t q, int) { return p.table[q]; });
 }
 
 uint32_t hard_sigmoid(const op_call& call) {
   if (call.in.dtype != call.out.dtype) return kelp_bad_argument;
-  const float slope = call.s.f(8), offset = call.s.f(9);
+  const float slope = call.params<kelp_kind116_params>().alpha,
+              offset = call.params<kelp_kind116_params>().beta;
   if (call.in.dtype == kelp_f16) {
     return map<f16, f16>(call, [a = f16(slope), b = f16(offset)](f16 x, int) -> f16 {
       return std::clamp<float>(fused(a, x, b), 0, 1);
@@ -132,10 +132,9 @@ uint32_t hard_sigmoid(const op_call& call) {
       call, [=](float x) { return std::clamp(__builtin_fmaf(x, slope, offset), 0.0f, 1.0f); });
 }
 
-// One function, by the layer's first word.
 uint32_t math(const op_call& call) {
-  const float exponent = call.s.f(9);
-  switch (call.s.w(8).v) {
+  const float exponent = call.params<kelp_math_params>().exponent;
+  switch (call.params<kelp_math_params>().function) {
     case 0:
       return map_floats(call, [](float x) { return static_cast<float>(std::exp(double{x})); });
     case 1:

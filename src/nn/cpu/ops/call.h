@@ -5,10 +5,15 @@
 #include "nn/cpu/elements.h"
 
 struct op_call {
+  template <typename Params>
+  const Params& params() const {
+    return s.params<Params>();
+  }
+
   kelp_net* net;
   kelp_ref op;
   const kelp_layer& layer;
-  shape_rule_context s;  // the layer's words
+  shape_rule_context s;
   const kelp_tensor& in;
   const kelp_tensor& out;
 };

@@ -41,7 +41,8 @@ template <typename Element>
 uint32_t join(const op_call& call) {
   constexpr bool quantised = std::is_same_v<Element, uint8_t>;
   const kelp_layer& layer = call.layer;
-  const int axis = call.s.w(8).v, shift = call.s.w(19).v;
+  const auto& p = call.params<kelp_concat_params>();
+  const int axis = p.axis, shift = p.quant_shift;
   const tensor_view<Element> to(call.out);
   const kelp_dims& whole = to.dims;
   const auto extent = [&](const kelp_dims& d) { return axis == 1 ? d.c : axis == 2 ? d.h : d.w; };
@@ -59,7 +60,7 @@ uint32_t join(const op_call& call) {
     if (in->dtype != call.out.dtype) return kelp_unsupported;
     // Shape inference saw to it that none is smaller. Bytes and rows may be larger.
     if (!quantised && axis != 3 && !is_piece(in->dims)) return kelp_bad_argument;
-    const requantisation q = {call.s.w(9 + static_cast<int>(i)).v, shift, in->zero_point,
+    const requantisation q = {quantised ? p.quant_multiplier[i] : 0, shift, in->zero_point,
                               call.out.zero_point};
     place(tensor_view<Element>(*in), to, axis, offset, quantised ? q : requantisation{});
     offset += extent(in->dims);
@@ -80,14 +81,14 @@ uint32_t join(const op_call& call) {
     place(tensor_view<Element>(constant), to, axis, offset, {});
   }
   if constexpr (!quantised) {
-    return activate_output<Element>(call.net, layer, call.out,
-                                    static_cast<uint32_t>(call.s.w(20).v));
+    return activate_output<Element>(call.net, layer, call.out, static_cast<uint32_t>(p.activation));
   }
   return kelp_ok;
 }
 
 uint32_t concat(const op_call& call) {
-  if (call.s.w(8) < 1 || call.s.w(8) > 3) return kelp_unsupported;
+  const int axis = call.params<kelp_concat_params>().axis;
+  if (axis < 1 || axis > 3) return kelp_unsupported;
   return for_element_type(call.out.dtype,
                           [&](auto element) { return join<decltype(element)>(call); });
 }

@@ -10,7 +10,7 @@ namespace {
 uint32_t slice(const op_call& call) {
   const uint32_t dtype = call.in.dtype;
   if (dtype != kelp_f32 && dtype != kelp_f16 && dtype != kelp_u8) return kelp_unsupported;
-  const int axis = call.s.w(8).v;  // 1 is C, 2 is H, 3 is W
+  const int axis = call.params<kelp_slice_params>().axis;  // 1 is C, 2 is H, 3 is W
   const kelp_dims& d = call.in.dims;
   // Rows and planes that stand alone are cut along their own axes only.
   const bool single_row = d.c == 1 && d.h == 1, single_plane = d.c == 1 && d.h > 1 && d.w > 1;
@@ -70,7 +70,8 @@ template <typename Element>
 uint32_t crop_picture(const op_call& call, int top, int left) {
   const tensor_view<Element> in(call.in), out(call.out);
   const kelp_dims &from = in.dims, &to = out.dims;
-  if (((call.s.w(10).v | call.s.w(11).v) & 1) || from.c < 2 || from.h < 2 || from.w < 2) {
+  const auto& p = call.params<kelp_crop_params>();
+  if (((p.crop_h | p.crop_w) & 1) || from.c < 2 || from.h < 2 || from.w < 2) {
     return kelp_bad_argument;
   }
   for (int n = 0; n < to.n; ++n) {
@@ -93,8 +94,9 @@ uint32_t crop_typed(const op_call& call) {
       call.in.dims.c != call.out.dims.c) {
     return kelp_bad_argument;
   }
-  const int left = std::clamp(call.s.w(8).v, 0, call.in.dims.w);
-  const int top = std::clamp(call.s.w(9).v, 0, call.in.dims.h);
+  const auto& p = call.params<kelp_crop_params>();
+  const int left = std::clamp(p.crop_x, 0, call.in.dims.w);
+  const int top = std::clamp(p.crop_y, 0, call.in.dims.h);
   if (layout == kelp_planar) return crop_planes<Element>(call, top, left);
   if (layout != picture_y_vu && layout != picture_y_uv) return kelp_bad_argument;
   return crop_picture<Element>(call, top, left);
@@ -112,15 +114,15 @@ void put_border(const op_call& call, border kind, Element constant) {
   const kelp_strides in = tensor_strides(call.in), out = tensor_strides(call.out);
   const auto* source = reinterpret_cast<const Element*>(call.in.ptr);
   auto* target = reinterpret_cast<Element*>(call.out.ptr);
-  const int front = call.s.w(18).v, top = call.s.w(11).v, left = call.s.w(13).v;
+  const auto& p = call.params<kelp_pad_params>();
   for_each_row(to, [&](int n, int c, int h) {
-    const int y = border_place(kind, h - top, from.h);
+    const int y = border_place(kind, h - p.pad_top, from.h);
     for (int d = 0; d < to.d; ++d) {
-      const int z = border_place(kind, d - front, from.d);
+      const int z = border_place(kind, d - p.pad_front, from.d);
       const Element* row = source + n * in.n + c * in.c + z * in.d + y * in.h;
       Element* result = target + n * out.n + c * out.c + d * out.d + h * out.h;
       for (int w = 0; w < to.w; ++w) {
-        const int x = border_place(kind, w - left, from.w);
+        const int x = border_place(kind, w - p.pad_left, from.w);
         result[w] = x < 0 || y < 0 || z < 0 ? constant : row[x];
       }
     }
@@ -130,9 +132,9 @@ void put_border(const op_call& call, border kind, Element constant) {
 uint32_t pad(const op_call& call) {
   constexpr border kinds[] = {border::constant, border::reflect, border::symmetric,
                               border::replicate};
-  const auto word = [&](int i) { return call.s.w(i).v; };
+  const auto& p = call.params<kelp_pad_params>();
   const kelp_dims &from = call.in.dims, &to = call.out.dims;
-  const uint32_t type = static_cast<uint32_t>(word(8));
+  const uint32_t type = static_cast<uint32_t>(p.pad_type);
   const border kind = type < 4 ? kinds[type] : border::constant;
   if (call.in.dtype != call.out.dtype || from.n != to.n || from.c != to.c ||
       (call.in.dtype != kelp_f32 && call.in.dtype != kelp_f16)) {
@@ -143,11 +145,11 @@ uint32_t pad(const op_call& call) {
     const int64_t widest = std::max(int64_t{before}, int64_t{total} - before - extent);
     return widest < INT32_MAX / 2 && border_fits(kind, static_cast<int>(widest), extent);
   };
-  if (!fits(word(18), from.d, to.d) || !fits(word(11), from.h, to.h) ||
-      !fits(word(13), from.w, to.w)) {
+  if (!fits(p.pad_front, from.d, to.d) || !fits(p.pad_top, from.h, to.h) ||
+      !fits(p.pad_left, from.w, to.w)) {
     return kelp_bad_argument;
   }
-  const float constant = type == 0 ? call.s.f(17) : 0.0f;
+  const float constant = type == 0 ? p.pad_value : 0.0f;
   if (call.in.dtype == kelp_f32) {
     put_border<float>(call, kind, constant);
   } else {
@@ -160,11 +162,12 @@ uint32_t pad(const op_call& call) {
 template <typename Element>
 uint32_t weave(const op_call& call, const kelp_tensor* second) {
   const tensor_view<Element> out(call.out);
-  const int shift = call.s.w(19).v;
+  const auto& p = call.params<kelp_kind40_params>();
+  const int shift = p.shift;
   if (std::is_same_v<Element, uint8_t> && (shift < 0 || shift > 63)) return kelp_bad_argument;
   for (int k = 0; k < 2; ++k) {
     const tensor_view<Element> in(k == 0 ? call.in : *second);
-    const int64_t multiplier = call.s.w(9 + k).v;
+    const int64_t multiplier = p.coefficients[k];
     for_each_row(in.dims, [&](int n, int c, int h) {
       const Element* from = in.row(n, c, h);
       Element* to = out.row(n, 2 * c + k, h);
@@ -183,7 +186,8 @@ uint32_t weave(const op_call& call, const kelp_tensor* second) {
 
 uint32_t kind40(const op_call& call) {
   const uint32_t dtype = call.in.dtype;
-  if (call.s.w(8) != 1 || call.layer.inputs.count != 2 || (dtype != kelp_f32 && dtype != kelp_u8)) {
+  if (call.params<kelp_kind40_params>().axis != 1 || call.layer.inputs.count != 2 ||
+      (dtype != kelp_f32 && dtype != kelp_u8)) {
     return kelp_unsupported;
   }
   const kelp_tensor* second = bound_input(call.net, call.layer, 1);

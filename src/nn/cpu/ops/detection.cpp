@@ -85,8 +85,9 @@ uint32_t detect(const op_call& call) {
   for (const kelp_tensor* tensor : tensors) {
     if (!tensor || tensor->dtype != kelp_f32) return kelp_bad_argument;
   }
-  const auto word = [&](int i) { return call.s.w(i).v; };
-  const detector rule = {word(8), word(11), word(13), word(17), call.s.f(12), call.s.f(18)};
+  const auto& p = call.params<kelp_kind51_params>();
+  const detector rule = {p.classes,    p.background,        p.top_k,
+                         p.keep_top_k, p.overlap_threshold, p.score_threshold};
   const tensor_view<float> offsets(*tensors[0]), scores(*tensors[1]), priors(*tensors[2]);
   const tensor_view<float> out(call.out);
   const int count = priors.dims.h / 4;

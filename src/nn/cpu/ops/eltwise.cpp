@@ -72,7 +72,8 @@ uint32_t run_float(const op_call& call) {
     // An input that shares the output's memory must be read first.
     if (i > 1 && tensor->ptr == out.ptr) std::swap(in[0], in[i]);
   }
-  switch (call.s.w(8).v) {
+  const auto& p = call.params<kelp_eltwise_params>();
+  switch (p.operation) {
     case product:
     case product_too:
       combine_all(out, in, count, [](Element a, Element b) -> Element { return a * b; });
@@ -96,16 +97,16 @@ uint32_t run_float(const op_call& call) {
     default:
       return kelp_unsupported;
   }
-  return activate_output<Element>(call.net, call.layer, out, static_cast<uint32_t>(call.s.w(20).v));
+  return activate_output<Element>(call.net, call.layer, out, static_cast<uint32_t>(p.activation));
 }
 
 // Fixed point: each input's distance from its zero point, weighted, summed or
 // multiplied, and brought to the output's scale.
 uint32_t run_quantised(const op_call& call) {
-  const shape_rule_context& s = call.s;
+  const auto& p = call.params<kelp_eltwise_params>();
   kelp_net* net = call.net;
   const kelp_layer& layer = call.layer;
-  const int operation = s.w(8).v, shift = s.w(19).v;
+  const int operation = p.operation, shift = p.shift;
   const uint32_t count = layer.inputs.count;
   if (operation == maximum) return kelp_unsupported;
   if (operation < 0 || operation > product_too || count > max_quantised_inputs || shift < 0 ||
@@ -127,13 +128,13 @@ uint32_t run_quantised(const op_call& call) {
       int64_t exact[block];
       float rounded[block];
       for (int x = 0; x < width; ++x) {
-        exact[x] = adds ? 0 : s.w(9).v;
-        rounded[x] = adds ? 0 : static_cast<float>(s.w(9).v) / scale;
+        exact[x] = adds ? 0 : p.coefficients[0];
+        rounded[x] = adds ? 0 : static_cast<float>(p.coefficients[0]) / scale;
       }
       for (uint32_t i = 0; i < count; ++i) {
         const operand<uint8_t> in(*tensor_at(net, layer.inputs, i));
         const uint8_t* row = in.row(n, c, h) + left * in.step();
-        const int32_t multiplier = s.w(9 + static_cast<int>(i)).v;
+        const int32_t multiplier = p.coefficients[i];
         const float factor = static_cast<float>(multiplier) / scale;
         for (int x = 0; x < width; ++x) {
           const int32_t distance = row[x * in.step()] - in.view.zero_point;

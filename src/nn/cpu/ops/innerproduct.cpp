@@ -63,11 +63,12 @@ uint32_t run_typed(const op_call& call) {
   const int64_t inner = by_row ? d.w : item;
   const int64_t outputs = by_row ? o.w : int64_t{o.c} * o.h * o.w;
   const auto* weights = constant_values<Element>(call.net, call.layer, 0, weight_count);
-  const bool has_bias = call.s.w(11) != 0;
+  const auto& p = call.params<kelp_innerproduct_params>();
+  const bool has_bias = p.bias_term != 0;
   const auto* bias =
       has_bias ? constant_values<bias_type<Element>>(call.net, call.layer, 1, outputs) : nullptr;
-  const quantisation q = {in.zero_point, zero_point_of(*matrix), out.zero_point, call.s.w(8).v,
-                          call.s.w(9).v};
+  const quantisation q = {in.zero_point, zero_point_of(*matrix), out.zero_point, p.quant_multiplier,
+                          p.quant_shift};
   if (weight_count != inner * outputs || !weights || (has_bias && !bias) ||
       (quantised && (q.shift < 0 || q.shift > 63))) {
     return kelp_bad_argument;
@@ -92,7 +93,7 @@ uint32_t run_typed(const op_call& call) {
   }
   if constexpr (!quantised) {
     return activate_output<Element>(call.net, call.layer, call.out,
-                                    static_cast<uint32_t>(call.s.w(16).v));
+                                    static_cast<uint32_t>(p.activation));
   }
   return kelp_ok;
 }

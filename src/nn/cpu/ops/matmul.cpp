@@ -123,7 +123,8 @@ bool broadcasts(int a, int b, int out) {
 
 template <typename Element>
 uint32_t multiply_tensors(const op_call& call) {
-  const int32_t mode = call.s.w(9).v;
+  const auto& p = call.params<kelp_matmul_params>();
+  const int32_t mode = p.mode;
   if (mode < both_inputs || mode > constant_second) return kelp_unsupported;
   const kelp_tensor* constant = tensor_at(call.net, call.layer.consts, 0);
   const kelp_tensor* second =
@@ -163,7 +164,7 @@ uint32_t multiply_tensors(const op_call& call) {
     }
   }
   return activate_output<Element>(call.net, call.layer, call.out,
-                                  static_cast<uint32_t>(call.s.w(8).v));
+                                  static_cast<uint32_t>(p.activation));
 }
 
 uint32_t matmul(const op_call& call) {

@@ -35,18 +35,17 @@ struct affine {
   const Element *scales = nullptr, *shifts = nullptr;
 };
 
-constexpr int32_t with_constants = 4;
-
 // Across the channels, at every place of its own.
 template <typename Element>
 uint32_t normalize_layer(const op_call& call) {
   const tensor_view<Element> in(call.in), out(call.out);
   const auto [items, channels, height, width, depth] = in.dims;
-  const Element epsilon = call.s.f(8);
-  const bool by_column = call.s.w(12) == 1;
+  const auto& p = call.params<kelp_layernorm_params>();
+  const Element epsilon = p.epsilon;
+  const bool by_column = p.by_column == 1;
   affine<Element> constants;
-  if (call.s.w(9) != 1 || call.s.w(12) < 0 || call.s.w(12) > 1 ||
-      !constants.find(call, call.s.w(10) == with_constants, by_column ? width : channels)) {
+  if (p.axis != 1 || p.by_column < 0 || p.by_column > 1 ||
+      !constants.find(call, p.affine == kelp_affine, by_column ? width : channels)) {
     return kelp_bad_argument;
   }
   const Scratch<Element> means(nullptr, width);
@@ -84,7 +83,7 @@ uint32_t normalize_layer(const op_call& call) {
     }
   }
   return activate_output<Element>(call.net, call.layer, call.out,
-                                  static_cast<uint32_t>(call.s.w(11).v));
+                                  static_cast<uint32_t>(p.activation));
 }
 
 uint32_t layernorm(const op_call& call) {
@@ -120,9 +119,10 @@ template <typename Element>
 uint32_t normalize_instances(const op_call& call) {
   const tensor_view<Element> in(call.in), out(call.out);
   const float share = 1.0f / static_cast<float>(int64_t{in.dims.h} * in.dims.w);
-  const Element epsilon = call.s.f(8);
+  const auto& p = call.params<kelp_instancenorm_params>();
+  const Element epsilon = p.epsilon;
   affine<Element> constants;
-  if (!constants.find(call, call.s.w(9) == with_constants, in.dims.c)) return kelp_bad_argument;
+  if (!constants.find(call, p.affine == kelp_affine, in.dims.c)) return kelp_bad_argument;
   for (int n = 0; n < in.dims.n; ++n) {
     for (int c = 0; c < in.dims.c; ++c) {
       const Element mean =
@@ -143,13 +143,14 @@ uint32_t normalize_instances(const op_call& call) {
     }
   }
   return activate_output<Element>(call.net, call.layer, call.out,
-                                  static_cast<uint32_t>(call.s.w(10).v));
+                                  static_cast<uint32_t>(p.activation));
 }
 
 uint32_t normalize_quantised_instances(const op_call& call) {
   const tensor_view<uint8_t> in(call.in), out(call.out);
   const int64_t count = int64_t{in.dims.h} * in.dims.w;
-  const float epsilon = call.s.f(8) / (call.in.scale * call.in.scale);
+  const float epsilon =
+      call.params<kelp_instancenorm_params>().epsilon / (call.in.scale * call.in.scale);
   const auto zero = static_cast<uint8_t>(out.zero_point);
   for (int n = 0; n < in.dims.n; ++n) {
     for (int c = 0; c < in.dims.c; ++c) {
@@ -195,8 +196,9 @@ uint32_t instancenorm(const op_call& call) {
 template <typename Element>
 void normalize_channels(const op_call& call) {
   const tensor_view<Element> in(call.in), out(call.out);
+  const auto& p = call.params<kelp_normalize_params>();
   for_each_row(in.dims, [&](int n, int c, int h) {
-    const Element mean = call.s.f(8 + c), scale = call.s.f(12 + c);
+    const Element mean = p.means[c], scale = p.scales[c];
     const Element* x = in.row(n, c, h);
     Element* y = out.row(n, c, h);
     if (mean == 0.0f && scale == 1.0f) {
@@ -210,8 +212,9 @@ void normalize_channels(const op_call& call) {
 void normalize_bytes(const op_call& call) {
   const tensor_view<uint8_t> in(call.in);
   const tensor_view<float> out(call.out);
+  const auto& p = call.params<kelp_normalize_params>();
   for_each_row(in.dims, [&](int n, int c, int h) {
-    const float mean = call.s.f(8 + c), scale = call.s.f(12 + c), offset = scale * -mean;
+    const float mean = p.means[c], scale = p.scales[c], offset = scale * -mean;
     const uint8_t* x = in.row(n, c, h);
     float* y = out.row(n, c, h);
     const int grouped = in.dims.w & ~7;  // whole groups of eight round once
@@ -221,8 +224,7 @@ void normalize_bytes(const op_call& call) {
 }
 
 uint32_t normalize(const op_call& call) {
-  constexpr int most_channels = 4;
-  if (call.in.dims.c > most_channels) return kelp_bad_argument;
+  if (call.in.dims.c > int{std::size(kelp_normalize_params().means)}) return kelp_bad_argument;
   if (call.in.dtype != kelp_u8) {
     return for_float_type(call, kelp_unsupported, [&](auto element) -> uint32_t {
       normalize_channels<decltype(element)>(call);
@@ -280,7 +282,7 @@ uint32_t divide_by_length(const op_call& call) {
   if (!sums || !odd) return kelp_no_memory;
   for (int n = 0; n < in.dims.n; ++n) {
     for (int h = 0; h < in.dims.h; ++h) {
-      add_squares(in, n, h, call.s.f(10), sums.get(), odd.get());
+      add_squares(in, n, h, call.params<kelp_kind63_params>().epsilon, sums.get(), odd.get());
       for (int i = 0; i < width; ++i) {
         sums[i] = static_cast<float>(1.0 / std::sqrt(static_cast<double>(sums[i])));
       }
@@ -297,7 +299,8 @@ uint32_t divide_by_length(const op_call& call) {
 
 uint32_t kind63(const op_call& call) {
   if (call.in.dtype == kelp_u8) return kelp_unsupported;
-  if (call.s.f(8) != 2.0f || call.s.w(9) != 1) return kelp_unsupported;
+  const auto& p = call.params<kelp_kind63_params>();
+  if (p.exponent != 2.0f || p.axis != 1) return kelp_unsupported;
   return for_float_type(call, kelp_bad_argument,
                         [&](auto element) { return divide_by_length<decltype(element)>(call); });
 }
@@ -310,7 +313,8 @@ uint32_t kind55(const op_call& call) {
     return kelp_bad_argument;
   }
   const tensor_view<float> in(call.in), out(call.out);
-  const float epsilon = call.s.f(9), threshold = call.s.f(10);
+  const float epsilon = call.params<kelp_kind55_params>().epsilon,
+              threshold = call.params<kelp_kind55_params>().threshold;
   const int width = in.dims.w;
   const Scratch<float> largest(nullptr, width), sums(nullptr, width);
   if (!largest || !sums) return kelp_no_memory;

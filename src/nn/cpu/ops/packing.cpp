@@ -88,7 +88,7 @@ uint32_t to_device(const op_call& call, Rule&& rule) {
 }
 
 uint32_t pack_for_device(const op_call& call) {
-  const float factor = call.s.w(8).to_float();
+  const float factor = static_cast<float>(call.params<kelp_packing_params>().scale);
   const uint32_t from = call.in.dtype, to = call.out.dtype;
   if (from == kelp_f32 && to == kelp_u8) {
     return to_device<uint8_t, float>(call, [](float x) { return clamp_u8(i32::from(x).v); });
@@ -110,7 +110,7 @@ uint32_t pack_for_device(const op_call& call) {
 
 uint32_t pack(const op_call& call) {
   if (!same_picture(call)) return kelp_bad_argument;
-  const int32_t mode = call.s.w(9).v;
+  const int32_t mode = call.params<kelp_packing_params>().mode;
   if (is_for_device(mode)) return pack_for_device(call);
   const bool interleaves = call.in.layout == kelp_planar && call.out.layout == kelp_interleaved;
   if (may_share(mode)) {
@@ -145,7 +145,8 @@ uint32_t from_device(const op_call& call, Rule&& rule) {
 
 uint32_t unpack_from_device(const op_call& call) {
   if (call.in.dtype != kelp_i32) return kelp_bad_argument;
-  const auto factor = static_cast<float>(static_cast<uint32_t>(call.s.w(8).v));
+  const auto factor =
+      static_cast<float>(static_cast<uint32_t>(call.params<kelp_packing_params>().scale));
   if (call.out.dtype == kelp_f32) {
     const float unit = 1.0f / factor;
     return from_device<float>(call, [=](float x) { return x * unit; });
@@ -178,7 +179,7 @@ uint32_t pad_rows(const op_call& call) {
 
 uint32_t unpack(const op_call& call) {
   if (!same_picture(call)) return kelp_bad_argument;
-  const int32_t mode = call.s.w(9).v;
+  const int32_t mode = call.params<kelp_packing_params>().mode;
   if (is_for_device(mode)) return unpack_from_device(call);
   const bool from_interleaved = call.in.layout == kelp_interleaved;
   const bool separates = from_interleaved && call.out.layout == kelp_planar;

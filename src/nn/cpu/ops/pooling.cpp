@@ -129,20 +129,20 @@ void pool_average(const tensor_view<Element>& in, const tensor_view<Element>& ou
 bool is_padded(const kelp_pads& p) { return std::max({p.left, p.right, p.top, p.bottom}) > 0; }
 
 // Whether the window's words can be computed with in 32 bits.
-bool are_usable(const shape_rule_context& s) {
+bool are_usable(const kelp_pooling_params& p) {
   constexpr int most = 1 << 24;
-  for (int i = 12; i <= 19; ++i) {
-    if (s.w(i) < -most || s.w(i) > most) return false;
-  }
-  return true;
+  const int words[] = {p.kernel_h, p.kernel_w, p.stride_h,   p.stride_w,
+                       p.pad_top,  p.pad_left, p.pad_bottom, p.pad_right};
+  return std::all_of(std::begin(words), std::end(words),
+                     [](int word) { return word >= -most && word <= most; });
 }
 
 uint32_t pool(const op_call& call, const kelp_pads& pads, const kelp_pads& counted) {
   const kelp_tensor &in = call.in, &out = call.out;
-  const shape_rule_context& s = call.s;
+  const auto& p = call.params<kelp_pooling_params>();
   if (in.dtype != out.dtype) return kelp_unsupported;
   if (in.dims.n != out.dims.n || in.dims.c != out.dims.c) return kelp_bad_argument;
-  const int method = s.w(21).v;
+  const int method = p.method;
   const bool quantised = in.dtype == kelp_u8;
   const kelp_tensor* places = nullptr;
   if (call.layer.outputs.count > 1) {
@@ -153,10 +153,10 @@ uint32_t pool(const op_call& call, const kelp_pads& pads, const kelp_pads& count
       return kelp_bad_argument;
     }
   }
-  if ((method != max_method && method != average_method) || !are_usable(s)) {
+  if ((method != max_method && method != average_method) || !are_usable(p)) {
     return kelp_bad_argument;
   }
-  const window w = {s.w(12).v, s.w(13).v, s.w(14).v, s.w(15).v, s.w(16).v, s.w(17).v};
+  const window w = {p.kernel_h, p.kernel_w, p.stride_h, p.stride_w, p.pad_top, p.pad_left};
   if (!places && is_padded(pads)) {
     const bool covers_all = w.kernel_h == in.dims.h && w.kernel_w == in.dims.w;
     const bool excepted = quantised && method == max_method && w.is(13, 13, 1);
@@ -169,7 +169,7 @@ uint32_t pool(const op_call& call, const kelp_pads& pads, const kelp_pads& count
     using Element = decltype(element);
     const tensor_view<Element> from(in), to(out);
     if (method == average_method) {
-      pool_average(from, to, w, counted, s.w(10).v & 0xFF);
+      pool_average(from, to, w, counted, p.pad_value.code & 0xFF);
     } else if (places) {
       const tensor_view<Element> found(*places);
       pool_max(from, to, w, &found);

@@ -10,7 +10,7 @@ namespace {
 enum method : int32_t { mean = 0, sum = 1, maximum = 5 };
 
 uint32_t reduce_channels(const op_call& call) {
-  const int32_t method = call.s.w(8).v;
+  const int32_t method = call.params<kelp_reduction_params>().method;
   const tensor_view<float> in(call.in), out(call.out);
   const kelp_dims &from = in.dims, &to = out.dims;
   if ((method != mean && method != sum && method != maximum) || to.n != from.n || to.c != 1 ||
@@ -44,7 +44,7 @@ float sum_plane(const float* x, int64_t count) {
 }
 
 uint32_t reduce_planes(const op_call& call) {
-  const int32_t method = call.s.w(8).v;
+  const int32_t method = call.params<kelp_reduction_params>().method;
   if (method != mean && method != sum) return kelp_bad_argument;
   const tensor_view<float> in(call.in), out(call.out);
   const int64_t count = int64_t{in.dims.h} * in.dims.w;
@@ -58,7 +58,7 @@ uint32_t reduce_planes(const op_call& call) {
 }
 
 uint32_t reduce_quantised_planes(const op_call& call) {
-  if (call.s.w(8) != mean) return kelp_bad_argument;
+  if (call.params<kelp_reduction_params>().method != mean) return kelp_bad_argument;
   const tensor_view<uint8_t> in(call.in), out(call.out);
   const int64_t count = int64_t{in.dims.h} * in.dims.w;
   for (int n = 0; n < in.dims.n; ++n) {
@@ -75,8 +75,9 @@ uint32_t reduce_quantised_planes(const op_call& call) {
 
 uint32_t reduction(const op_call& call) {
   const auto flags_are = [&](int channels, int rows, int columns) {
-    return call.s.w(9) == 0 && call.s.w(10) == channels && call.s.w(11) == rows &&
-           call.s.w(12) == columns && call.s.w(13) == 0;
+    const auto& axes = call.params<kelp_reduction_params>().reduce_axes;
+    return axes[0] == 0 && axes[1] == channels && axes[2] == rows && axes[3] == columns &&
+           axes[4] == 0;
   };
   if (call.in.dtype != kelp_f32 && call.in.dtype != kelp_u8) return kelp_unsupported;
   if (call.in.dtype != call.out.dtype) return kelp_unsupported;

@@ -29,10 +29,11 @@ constexpr int place_of_four[4] = {0, 1, 3, 4};
 // nothing.
 uint32_t permute(const op_call& call) {
   std::array<int, 5> order = {0, 1, 2, 3, 4};
-  const int given = call.s.w(21).v;
+  const auto& p = call.params<kelp_permute_params>();
+  const int given = p.order_count;
   if (given < 1 || given > 4) return reorder_axes(call, order);
-  if (call.s.w(8) != 0) return kelp_unsupported;
-  const int first = given > 1 ? call.s.w(9).v : 1, second = given > 2 ? call.s.w(10).v : 1;
+  if (p.order[0] != 0) return kelp_unsupported;
+  const int first = given > 1 ? p.order[1] : 1, second = given > 2 ? p.order[2] : 1;
   const auto moves = [](int axis) { return axis >= 1 && axis <= 3; };
   if (moves(first) && moves(second) && first != second) {
     order[place_of_four[1]] = place_of_four[first];
@@ -43,18 +44,18 @@ uint32_t permute(const op_call& call) {
 }
 
 uint32_t transpose(const op_call& call) {
-  int zeros = 0;
-  for (int i = 10; i <= 14; ++i) zeros += call.s.w(i) == 0;
+  const auto& stored = call.params<kelp_transpose_params>().order;
+  const auto zeros = std::count(std::begin(stored), std::end(stored), 0);
   const int axes = zeros == 2 ? 4 : 5;
   if (axes == 5 && call.in.dtype == kelp_f16) return kelp_unsupported;
   std::array<int, 5> order = {0, 1, 2, 3, 4};
   for (int k = 0; k < axes; ++k) {
-    const i32 from = call.s.w(10 + k);
+    const int from = stored[k];
     if (!is_axis(from, axes)) return kelp_bad_argument;
     if (axes == 4) {
-      order[place_of_four[k]] = place_of_four[from.v];
+      order[place_of_four[k]] = place_of_four[from];
     } else {
-      order[k] = from.v;
+      order[k] = from;
     }
   }
   return reorder_axes(call, order);
@@ -87,7 +88,9 @@ uint32_t reshape(const op_call& call, bool channels_last) {
 }
 
 // Layers with target layout 4 count channels fastest.
-uint32_t reshape_layer(const op_call& call) { return reshape(call, call.s.w(12) == 4); }
+uint32_t reshape_layer(const op_call& call) {
+  return reshape(call, call.params<kelp_reshape_params>().layout == kelp_interleaved);
+}
 
 uint32_t flatten(const op_call& call) {
   return for_element_type(call.in.dtype, [&](auto) { return reshape(call, false); });
@@ -131,21 +134,22 @@ uint32_t exchange_blocks(const op_call& call, const kelp_tensor& wide, const kel
 
 uint32_t space_to_depth(const op_call& call) {
   if (call.in.dtype == kelp_u8) return kelp_unsupported;
-  const i32 order = call.s.w(11);
-  if (order != 0 && order != 1) return kelp_bad_argument;
-  return exchange_blocks(call, call.in, call.out, call.s.w(9).v, order == 0, true);
+  const auto& p = call.params<kelp_depth_to_space_params>();
+  if (p.mode != 0 && p.mode != 1) return kelp_bad_argument;
+  return exchange_blocks(call, call.in, call.out, p.block_size, p.mode == 0, true);
 }
 
 uint32_t depth_to_space(const op_call& call) {
   constexpr int by_channel = 1, by_place = 0;
-  const int block = call.s.w(9).v, order = call.s.w(11).v;
+  const auto& p = call.params<kelp_depth_to_space_params>();
+  const int block = p.block_size, order = p.mode;
   const bool known = order == by_channel || (order == by_place && block == 2);
   if ((call.in.dtype != kelp_f32 && call.in.dtype != kelp_f16) || !known) return kelp_unsupported;
   return exchange_blocks(call, call.out, call.in, block, order == by_place, false);
 }
 
 uint32_t shuffle_channels(const op_call& call) {
-  const int groups = call.s.w(8).v, channels = call.in.dims.c;
+  const int groups = call.params<kelp_shufflechannel_params>().group, channels = call.in.dims.c;
   if (groups < 1 || channels % groups != 0 || !same_dims(call.in.dims, call.out.dims)) {
     return kelp_bad_argument;
   }
@@ -193,16 +197,16 @@ uint32_t strided_slice(const op_call& call) {
   axis_strides from = logical_strides(call.in);
   int64_t start = 0;
   const axis_extents before = logical_extents(in), after = logical_extents(out);
+  const auto& p = call.params<kelp_strided_slice_params>();
   for (int axis = 1; axis < 4; ++axis) {
     const int place = place_of_four[axis];
     if (before[place] == after[place]) continue;
-    const i32 begin = call.s.w(13 + axis), stride = call.s.w(23 + axis);
-    if (begin < 0 || stride < 1 ||
-        begin.v + int64_t{after[place] - 1} * stride.v >= before[place]) {
+    const int begin = p.begins[axis], stride = p.strides[axis];
+    if (begin < 0 || stride < 1 || begin + int64_t{after[place] - 1} * stride >= before[place]) {
       return kelp_bad_argument;
     }
-    start += begin.v * from[place];
-    from[place] *= stride.v;
+    start += begin * from[place];
+    from[place] *= stride;
   }
   return for_element_type(call.in.dtype, [&](auto element) -> uint32_t {
     using Element = decltype(element);

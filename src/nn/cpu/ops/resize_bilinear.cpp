@@ -68,7 +68,8 @@ uint32_t resize_bilinear(const op_call& call) {
   }
   const Scratch<neighbours> columns(nullptr, to.w), rows(nullptr, to.h);
   if (!columns || !rows) return kelp_no_memory;
-  const bool align_corners = call.s.w(8) != 0, half_pixel = call.s.w(9) != 0;
+  const auto& p = call.params<kelp_resize_bilinear_params>();
+  const bool align_corners = p.align_corners != 0, half_pixel = p.half_pixel != 0;
   for (int x = 0; x < to.w; ++x) columns[x] = locate(x, from.w, to.w, align_corners, half_pixel);
   for (int y = 0; y < to.h; ++y) rows[y] = locate(y, from.h, to.h, align_corners, half_pixel);
   return for_element_type(call.in.dtype, [&](auto element) -> uint32_t {

@@ -31,8 +31,9 @@ uint32_t resize(const op_call& call) {
   }
   const Scratch<int32_t> columns(nullptr, to.w), rows(nullptr, to.h);
   if (!columns || !rows) return kelp_no_memory;
-  find_places(from.w, to.w, call.s.w(8).v, columns.get());
-  find_places(from.h, to.h, call.s.w(8).v, rows.get());
+  const int32_t mode = call.params<kelp_resize_nearest_params>().mode;
+  find_places(from.w, to.w, mode, columns.get());
+  find_places(from.h, to.h, mode, rows.get());
   return for_element_size(call.in.dtype, [&](auto element) -> uint32_t {
     using Element = decltype(element);
     const tensor_view<Element> in(call.in), out(call.out);

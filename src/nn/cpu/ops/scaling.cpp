@@ -28,13 +28,15 @@ uint32_t scale_floats(const op_call& call) {
       y[i] = fused(x[i], scales[first + i * step], offsets[first + i * step]);
     }
   });
-  return activate_output<Element>(call.net, call.layer, call.out,
-                                  static_cast<uint32_t>(call.s.w(11).v));
+  return activate_output<Element>(
+      call.net, call.layer, call.out,
+      static_cast<uint32_t>(call.params<kelp_scale_params>().activation));
 }
 
 uint32_t scale_bytes(const op_call& call) {
   const tensor_view<uint8_t> in(call.in), out(call.out);
-  const int channels = in.dims.c, shift = call.s.w(10).v;
+  const auto& p = call.params<kelp_scale_params>();
+  const int channels = in.dims.c, shift = p.shift;
   const kelp_tensor* scale = tensor_at(call.net, call.layer.consts, 0);
   const auto* offsets = constant_values<int32_t>(call.net, call.layer, 1, channels);
   if (!scale || !offsets || shift < 0 || shift > 63) return kelp_bad_argument;
@@ -43,7 +45,8 @@ uint32_t scale_bytes(const op_call& call) {
   const auto* words = constant_values<int32_t>(call.net, call.layer, 0, channels);
   if (!bytes && !words) return kelp_bad_argument;
   for_each_row(in.dims, [&](int n, int c, int h) {
-    const int64_t factor = words ? words[c] : int64_t{bytes[c] - scale->zero_point} * call.s.w(9).v;
+    const int64_t factor =
+        words ? words[c] : int64_t{bytes[c] - scale->zero_point} * p.scale_multiplier;
     const uint8_t* x = in.row(n, c, h);
     uint8_t* y = out.row(n, c, h);
     for (int i = 0; i < in.dims.w; ++i) {

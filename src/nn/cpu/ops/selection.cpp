@@ -12,8 +12,7 @@ namespace {
 template <typename Element>
 uint32_t scale_channels(const op_call& call, const kelp_tensor* inputs[3]) {
   const tensor_view<Element> factors(*inputs[0]), data(*inputs[1]), out(call.out);
-  const int32_t multiplier = call.s.w(8).v, addend_multiplier = call.s.w(9).v;
-  const int shift = call.s.w(10).v;
+  const auto [multiplier, addend_multiplier, shift, activation] = call.params<kelp_kind50_params>();
   if (std::is_same_v<Element, uint8_t> && (shift < 0 || shift > 63)) return kelp_bad_argument;
   const kelp_dims& d = out.dims;
   if (!same_dims(data.dims, d) || factors.dims.n != d.n || factors.dims.c != d.c ||
@@ -39,7 +38,7 @@ uint32_t scale_channels(const op_call& call, const kelp_tensor* inputs[3]) {
   if constexpr (std::is_same_v<Element, float>) {
     // This kind keeps its slopes in the first constant; it has no other.
     return activate_output<float>(call.net, call.layer, call.out,
-                                  static_cast<uint32_t>(call.s.w(11).v));
+                                  static_cast<uint32_t>(activation));
   }
   return kelp_ok;
 }
@@ -108,13 +107,13 @@ uint32_t kind59(const op_call& call) {
 
 // A layer for other devices: here only its mode is tested.
 uint32_t kind64(kelp_net* net, kelp_ref, kelp_ref layer) {
-  const i32 mode = shape_rule_context(net, layer).w(8);
+  const int32_t mode = layer_params<kelp_kind64_params>(net, layer).mode;
   return mode == 2 || mode < 0 || mode > 7 ? kelp_bad_argument : kelp_ok;
 }
 
 uint32_t kind70(const op_call& call) {
-  if (call.s.w(8) != 4 || call.in.dtype != kelp_f32 || call.out.dtype != kelp_i32 ||
-      !same_dims(call.in.dims, call.out.dims)) {
+  if (call.params<kelp_kind70_params>().target_type != 4 || call.in.dtype != kelp_f32 ||
+      call.out.dtype != kelp_i32 || !same_dims(call.in.dims, call.out.dims)) {
     return kelp_bad_argument;
   }
   const tensor_view<float> in(call.in);
@@ -148,7 +147,7 @@ void find_largest(const tensor_view<float>& in, const tensor_view<Index>& out, b
 }
 
 uint32_t argmax(const op_call& call) {
-  const int axis = call.s.w(8).v;
+  const int axis = call.params<kelp_argmax_params>().axis;
   if ((axis != 1 && axis != 3) || call.in.dtype != kelp_f32) return kelp_unsupported;
   const kelp_dims &d = call.in.dims, &o = call.out.dims;
   const bool in_channels = axis == 1;
@@ -172,12 +171,13 @@ uint32_t argmax(const op_call& call) {
 uint32_t gather(const op_call& call) {
   const kelp_tensor* indexes = bound_input(call.net, call.layer, 1);
   if (!indexes) return kelp_bad_argument;
-  const i32 axis = call.s.w(8);
+  const auto& p = call.params<kelp_kind111_params>();
+  const int axis = p.axis;
   if (call.in.dtype != kelp_f32 || call.out.dtype != kelp_f32 || indexes->dtype != kelp_i32 ||
       !is_axis(axis, 4)) {
     return kelp_bad_argument;
   }
-  const bool by_list = call.s.w(10) == 1;
+  const bool by_list = p.by_list == 1;
   const tensor_view<float> data(call.in), out(call.out);
   const tensor_view<int32_t> places(*indexes);
   const kelp_dims& d = out.dims;
@@ -189,7 +189,7 @@ uint32_t gather(const op_call& call) {
   const int extents[] = {data.dims.n, data.dims.c, data.dims.h, data.dims.w};
   const int results[] = {d.n, d.c, d.h, d.w};
   if (!by_list && !same_dims(places.dims, d)) return kelp_bad_argument;
-  if (by_list && element_count(places.dims) < results[axis.v]) return kelp_bad_argument;
+  if (by_list && element_count(places.dims) < results[axis]) return kelp_bad_argument;
 
   uint32_t status = kelp_ok;
   // First only tests, so that a wrong index leaves the output untouched.
@@ -197,7 +197,7 @@ uint32_t gather(const op_call& call) {
     for_each_row(d, [&](int n, int c, int h) {
       for (int w = 0; w < d.w && !status; ++w) {
         int at[] = {n, c, h, w};
-        at[axis.v] = by_list ? listed(at[axis.v]) : places.row(n, c, h)[w];
+        at[axis] = by_list ? listed(at[axis]) : places.row(n, c, h)[w];
         for (int k = 0; k < 4; ++k) {
           if (at[k] < 0 || at[k] >= extents[k]) status = kelp_bad_argument;
         }

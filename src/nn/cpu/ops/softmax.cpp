@@ -1,15 +1,10 @@
 // Turns the values along one axis into shares of 1.
-#include <array>
 #include <cmath>
 
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/call.h"
 
 namespace {
-
-// Weights of 8-bit values by their distance from the largest, kept in the layer.
-using weight_table = std::array<uint16_t, 256>;
-constexpr int table_offset = 48;
 
 // Calls line(in, in_step, out, out_step, count) for every line along the axis.
 template <typename Element, typename Function>
@@ -49,7 +44,7 @@ void softmax(const tensor_view<Element>& in, const tensor_view<Element>& out, in
 }
 
 void softmax_u8(const tensor_view<uint8_t>& in, const tensor_view<uint8_t>& out, int axis,
-                const weight_table& table, float out_scale) {
+                const uint16_t (&table)[256], float out_scale) {
   for_each_line(
       in, out, axis, [&](const uint8_t* x, int64_t step, uint8_t* y, int64_t out_step, int count) {
         int top = 0;
@@ -65,7 +60,8 @@ void softmax_u8(const tensor_view<uint8_t>& in, const tensor_view<uint8_t>& out,
 }
 
 uint32_t softmax_layer(const op_call& call) {
-  const int axis = call.s.w(8).v;
+  const auto& p = call.params<kelp_softmax_params>();
+  const int axis = p.axis;
   if (axis < 1 || axis > 3 || call.in.dtype != call.out.dtype) return kelp_unsupported;
   return for_element_type(call.in.dtype, [&](auto element) -> uint32_t {
     using Element = decltype(element);
@@ -73,7 +69,7 @@ uint32_t softmax_layer(const op_call& call) {
     if constexpr (is_float_element<Element>) {
       softmax(from, to, axis);
     } else {
-      softmax_u8(from, to, axis, call.s.load<weight_table>(table_offset), call.out.scale);
+      softmax_u8(from, to, axis, p.exp_table, call.out.scale);
     }
     return kelp_ok;
   });

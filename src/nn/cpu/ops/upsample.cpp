@@ -30,7 +30,7 @@ void upsample(const tensor_view<Element>& in, const tensor_view<Element>& out, i
 
 uint32_t enlarge(const op_call& call) {
   const kelp_dims &in = call.in.dims, &out = call.out.dims;
-  const int factor = call.s.w(9).v;
+  const auto [scale, factor] = call.params<kelp_upsample_params>();
   if (call.in.dtype != call.out.dtype) return kelp_unsupported;
   if (factor < 1 || in.n != out.n || in.c != out.c || int64_t{in.h} * factor != out.h ||
       int64_t{in.w} * factor != out.w) {
@@ -38,7 +38,7 @@ uint32_t enlarge(const op_call& call) {
   }
   return for_element_type(call.in.dtype, [&](auto element) -> uint32_t {
     using Element = decltype(element);
-    upsample(tensor_view<Element>(call.in), tensor_view<Element>(call.out), factor, call.s.f(8));
+    upsample(tensor_view<Element>(call.in), tensor_view<Element>(call.out), factor, scale);
     return kelp_ok;
   });
 }

@@ -52,7 +52,7 @@ uint32_t to_rgb(const op_call& call) {
   // tells the height.
   const int height = form == yuv_form::y_uv ? d.h : 0;
   if (const uint32_t status = find_pictures(call, form, &pictures, height)) return status;
-  const int32_t order = call.s.w(8).v;
+  const int32_t order = call.params<kelp_picture_params>().channel_order;
   if (!is_plane_order(order)) return kelp_unsupported;
   const yuv_picture& first = pictures.first;
   if (d.n != call.in.dims.n || d.c != 3 || d.h != first.height || d.w != first.width) {
@@ -115,7 +115,7 @@ chroma_target find_chroma(yuv_target target, uint8_t* item, int64_t plane, int64
 
 template <typename Element>
 uint32_t write_yuv(const op_call& call, yuv_target target) {
-  const int32_t order = call.s.w(8).v;
+  const int32_t order = call.params<kelp_picture_params>().channel_order;
   if (call.out.dtype != kelp_u8 || !is_plane_order(order)) return kelp_unsupported;
   const tensor_view<Element> in(call.in);
   const tensor_view<uint8_t> out(call.out);

@@ -72,13 +72,13 @@ class crop_grid {
   Scratch<sample_place> columns_, rows_;
 };
 
-// The rectangle of a layer: origin in words 8 and 9, height and width in 10 and 11.
+// The rectangle of a layer.
 uint32_t find_grid(const op_call& call, int width, int height, int32_t method, bool own_columns,
                    bool own_rows, crop_grid* grid) {
-  const auto word = [&](int i) { return call.s.w(i).v; };
+  const auto& p = call.params<kelp_crop_params>();
   const kelp_dims& d = call.out.dims;
-  return grid->find({word(8), word(11), width, d.w, own_columns},
-                    {word(9), word(10), height, d.h, own_rows}, method);
+  return grid->find({p.crop_x, p.crop_w, width, d.w, own_columns},
+                    {p.crop_y, p.crop_h, height, d.h, own_rows}, method);
 }
 
 int mix(int a, int b, int fraction) { return a + (((b - a) * fraction) >> fraction_bits); }
@@ -115,7 +115,8 @@ void crop_to_rgb(const yuv_picture& picture, const crop_grid& grid, const tensor
 template <yuv_form form, uint32_t wrong_method>
 uint32_t crop_yuv(const op_call& call) {
   if (call.in.dtype != kelp_u8) return kelp_bad_argument;
-  const int32_t order = call.s.w(12).v, method = call.s.w(13).v;
+  const auto& p = call.params<kelp_kind73_params>();
+  const int32_t order = p.channel_order, method = p.resize_method;
   if (method != bilinear && method != nearest) return wrong_method;
   yuv_pictures pictures;
   if (const uint32_t status = find_pictures(call, form, &pictures)) return status;
@@ -137,7 +138,7 @@ uint32_t crop_yuv(const op_call& call) {
 // Every plane on its own.
 uint32_t kind74(const op_call& call) {
   if (call.in.dtype != kelp_u8) return kelp_bad_argument;
-  const int32_t method = call.s.w(12).v;
+  const int32_t method = call.params<kelp_kind74_params>().resize_method;
   if ((method != bilinear && method != nearest) || call.out.dtype != kelp_u8) {
     return kelp_unsupported;
   }
@@ -163,7 +164,7 @@ uint32_t kind74(const op_call& call) {
 template <yuv_form form, uint32_t wrong_type, uint32_t wrong_method>
 uint32_t crop_to_planes(const op_call& call) {
   if (call.in.dtype != kelp_u8) return wrong_type;
-  if (call.s.w(12) != nearest) return wrong_method;
+  if (call.params<kelp_kind74_params>().resize_method != nearest) return wrong_method;
   yuv_pictures pictures;
   if (const uint32_t status = find_pictures(call, form, &pictures)) return status;
   if (call.out.dtype != kelp_u8) return kelp_unsupported;

@@ -12,19 +12,18 @@ namespace {
 class turned_grid {
  public:
   explicit turned_grid(const op_call& call) {
-    const shape_rule_context& s = call.s;
-    const auto number = [&](int word) { return s.w(word).to_float(); };
-    const float zoom = s.f(18);
-    const float per_row = zoom * number(10) / static_cast<float>(call.out.dims.h);
-    const float per_column = zoom * number(11) / static_cast<float>(call.out.dims.w);
+    const auto& p = call.params<kelp_kind88_params>();
+    const auto number = [](int32_t value) { return static_cast<float>(value); };
+    const float per_row = p.zoom * number(p.src_h) / number(call.out.dims.h);
+    const float per_column = p.zoom * number(p.src_w) / number(call.out.dims.w);
     // Not quite pi / 180: existing networks were made with this factor.
-    const auto angle = static_cast<float>(s.w(12).v * 0.017453292516666667);
+    const auto angle = static_cast<float>(p.angle * 0.017453292516666667);
     const float sine = std::sin(angle), cosine = std::cos(angle);
     const auto fixed = [](float value) { return i32::from(value * 65536.0f); };
-    x0_ =
-        fixed(number(13) - std::fma(sine * per_row, number(16), cosine * per_column * number(15)));
-    y0_ =
-        fixed(number(14) - std::fma(cosine * per_row, number(16), sine * per_column * -number(15)));
+    x0_ = fixed(number(p.src_cx) -
+                std::fma(sine * per_row, number(p.dst_cy), cosine * per_column * number(p.dst_cx)));
+    y0_ = fixed(number(p.src_cy) - std::fma(cosine * per_row, number(p.dst_cy),
+                                            sine * per_column * -number(p.dst_cx)));
     row_x_ = fixed(sine * per_row);
     row_y_ = fixed(cosine * per_row);
     column_x_ = fixed(cosine * per_column);
@@ -88,7 +87,7 @@ uint32_t turn_yuv(const op_call& call) {
   if (call.in.dtype != kelp_u8) return wrong_type;
   yuv_pictures pictures;
   if (const uint32_t status = find_pictures(call, form, &pictures)) return status;
-  const int32_t order = call.s.w(21).v;
+  const int32_t order = call.params<kelp_kind88_params>().channel_order;
   if (!is_plane_order(order) || call.out.dtype != kelp_u8) return kelp_unsupported;
   const tensor_view<uint8_t> out(call.out);
   if (out.dims.n != call.in.dims.n || out.dims.c != 3) return kelp_bad_argument;
@@ -125,7 +124,7 @@ uint32_t turn_to_gray(const op_call& call, int width, Gray&& gray) {
 
 uint32_t kind98(const op_call& call) {
   if (call.in.dtype != kelp_u8 || call.in.dims.c != 3) return kelp_bad_argument;
-  const int32_t order = call.s.w(21).v;
+  const int32_t order = call.params<kelp_kind88_params>().channel_order;
   if (!is_plane_order(order)) return kelp_unsupported;
   const tensor_view<uint8_t> in(call.in);
   return turn_to_gray(call, in.dims.w, [&](int n, const turned_place& at) {

@@ -25,20 +25,20 @@ struct volume_axis {
 
 struct conv3d_layer {
   explicit conv3d_layer(const shape_rule_context& s) {
-    const auto word = [&](int i) { return s.w(i).v; };
+    const auto& p = s.params<kelp_conv3d_params>();
     constexpr border borders[] = {border::constant, border::replicate, border::reflect,
                                   border::symmetric};
-    const auto type = static_cast<uint32_t>(word(11));
+    const auto type = static_cast<uint32_t>(p.pad_type);
     known_border = type < 4;
     if (known_border) outside = borders[type];
-    group = word(12);
-    d = {word(14), word(17), word(20), word(25), word(28)};
-    h = {word(15), word(18), word(21), word(23), word(26)};
-    w = {word(16), word(19), word(22), word(24), word(27)};
-    has_bias = word(29) != 0;
-    activation = static_cast<uint32_t>(word(39));
-    multiplier = word(34);
-    shift = s.byte(143).v;
+    group = p.group;
+    d = {p.kernel_d, p.stride_d, p.dilation_d, p.pad_front, p.pad_back};
+    h = {p.kernel_h, p.stride_h, p.dilation_h, p.pad_top, p.pad_bottom};
+    w = {p.kernel_w, p.stride_w, p.dilation_w, p.pad_left, p.pad_right};
+    has_bias = p.bias_term != 0;
+    activation = static_cast<uint32_t>(p.activation);
+    multiplier = p.quant_multiplier;
+    shift = p.quant_shift;
   }
 
   bool known_border;
@@ -143,9 +143,9 @@ class convolution3d {
     const auto* item = reinterpret_cast<const Element*>(call_.in.ptr) + n * s.n;
     Element constant;
     if constexpr (quantised) {
-      constant = static_cast<uint8_t>(call_.s.w(10).v);
+      constant = static_cast<uint8_t>(call_.params<kelp_conv3d_params>().pad_value.code);
     } else {
-      constant = call_.s.f(10);
+      constant = call_.params<kelp_conv3d_params>().pad_value.number;
     }
     Element* to = padded_.data.get();
     for (int64_t row = 0; row < rows; ++row, to += padded_.width) {

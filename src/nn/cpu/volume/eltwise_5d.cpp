@@ -41,6 +41,7 @@ void add_floats(const op_call& call, int64_t offset, int64_t count) {
 }
 
 void add_bytes(const op_call& call, int64_t offset, int64_t count) {
+  const auto& p = call.params<kelp_eltwise_params>();
   uint8_t* y = reinterpret_cast<uint8_t*>(call.out.ptr) + offset;
   for (int64_t left = 0; left < count; left += block) {
     const int length = static_cast<int>(std::min<int64_t>(block, count - left));
@@ -48,20 +49,21 @@ void add_bytes(const op_call& call, int64_t offset, int64_t count) {
     for (uint32_t k = 0; k < call.layer.inputs.count; ++k) {
       const uint8_t* x = item_of<uint8_t>(call, k, offset + left);
       const int32_t zero = zero_point_of(*tensor_at(call.net, call.layer.inputs, k));
-      const int64_t weight = call.s.w(9 + static_cast<int>(k)).v;
+      const int64_t weight = p.coefficients[k];
       for (int i = 0; i < length; ++i) sums[i] += (x[i] - zero) * weight;
     }
     for (int i = 0; i < length; ++i) {
-      y[left + i] = clamp_u8(round_shift(sums[i], call.s.w(19).v) + zero_point_of(call.out));
+      y[left + i] = clamp_u8(round_shift(sums[i], p.shift) + zero_point_of(call.out));
     }
   }
 }
 
 uint32_t add(const op_call& call) {
+  const auto& p = call.params<kelp_eltwise_params>();
   const uint32_t dtype = call.in.dtype, inputs = call.layer.inputs.count;
   const bool quantised = dtype == kelp_u8;
-  if ((dtype != kelp_f32 && !quantised) || call.s.w(8) != operation_sum) return kelp_unsupported;
-  const i32 shift = call.s.w(19), activation = call.s.w(20);
+  if ((dtype != kelp_f32 && !quantised) || p.operation != operation_sum) return kelp_unsupported;
+  const int shift = p.shift, activation = p.activation;
   if (inputs < 2 || call.out.dtype != dtype) return kelp_bad_argument;
   if (quantised ? inputs > most_quantised_inputs || shift < 0 || shift > 63
                 : activation != activation_none && activation != activation_relu) {
@@ -82,7 +84,7 @@ uint32_t add(const op_call& call) {
     }
     add_floats(call, n * strides.n, strides.n);
     apply_activation(reinterpret_cast<float*>(call.out.ptr) + n * strides.n, strides.n,
-                     static_cast<uint32_t>(activation.v), 0);
+                     static_cast<uint32_t>(activation), 0);
   }
   return kelp_ok;
 }

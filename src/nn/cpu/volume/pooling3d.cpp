@@ -74,7 +74,7 @@ void pool_all(const op_call& call, const pooled_volume& v, bool averages) {
   const kelp_strides from = tensor_strides(call.in), to = tensor_strides(call.out);
   const auto* in = reinterpret_cast<const Element*>(call.in.ptr);
   auto* out = reinterpret_cast<Element*>(call.out.ptr);
-  const int pad_value = call.s.w(10).v & 0xFF;
+  const int pad_value = call.params<kelp_kind65_params>().pad_value.code & 0xFF;
   for_each_row(call.out.dims, [&](int n, int c, int oh) {
     for (int od = 0; od < call.out.dims.d; ++od) {
       Element* row = out + n * to.n + c * to.c + od * to.d + oh * to.h;
@@ -92,11 +92,11 @@ uint32_t kind65(const op_call& call) {
   if (call.in.dtype != kelp_f32 && call.in.dtype != kelp_u8) return kelp_unsupported;
   if (call.out.dtype != call.in.dtype) return kelp_unsupported;
   if (from.n != to.n || from.c != to.c) return kelp_bad_argument;
-  const auto word = [&](int i) { return call.s.w(i).v; };
-  const pooled_volume v = {{word(12), word(15), word(18), word(23), from.d},
-                           {word(13), word(16), word(19), word(21), from.h},
-                           {word(14), word(17), word(20), word(22), from.w},
-                           word(8)};
+  const auto& p = call.params<kelp_kind65_params>();
+  const pooled_volume v = {{p.kernel_d, p.stride_d, p.pad_front, p.pad_back, from.d},
+                           {p.kernel_h, p.stride_h, p.pad_top, p.pad_bottom, from.h},
+                           {p.kernel_w, p.stride_w, p.pad_left, p.pad_right, from.w},
+                           p.pad_mode};
   const auto is_usable = [](const pooled_axis& axis, int count) {
     constexpr int most = 1 << 15;
     const auto in_range = [](int value, int least) { return value >= least && value <= most; };
@@ -106,7 +106,7 @@ uint32_t kind65(const op_call& call) {
   if (!is_usable(v.d, to.d) || !is_usable(v.h, to.h) || !is_usable(v.w, to.w)) {
     return kelp_bad_argument;
   }
-  const bool averages = word(25) == average;
+  const bool averages = p.method == average;
   if (call.in.dtype == kelp_f32) {
     pool_all<float>(call, v, averages);
   } else {
