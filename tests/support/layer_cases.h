@@ -14,7 +14,7 @@ struct LayerCase {
   std::vector<kelp_dims> inputs;
   std::function<Tensors(net_builder& net, const Tensors& inputs)> build;
 
-  enum Types { floats = 1, codes = 2, all = 3 };
+  enum Types { singles = 1, halves = 2, floats = 3, codes = 4, all = 7 };
   int types = all;
   float scale = 1 / 8.0f;  // of quantised results
   float offset = 0;        // added to the inputs' values, which are around 0

@@ -97,17 +97,19 @@ uint32_t vk_hardswish(vk_call& call) {
   return map(call, {.name = "hardswish", .function = hardswish, .words = extents(call.out())});
 }
 uint32_t vk_elu(vk_call& call) {
+  const float alpha = call.params<kelp_elu_params>().alpha;
   return map(call, {.name = "elu",
                     .function = elu,
-                    .words = vk_words{call.real(0)} + extents(call.out()),
+                    .words = vk_words{alpha} + extents(call.out()),
                     .extent_at = 1,
-                    .argument = call.real(0),
+                    .argument = alpha,
                     .wanted = {}});
 }
 uint32_t vk_math(vk_call& call) {
-  if (call.word(0) < 0 || call.word(0) >= clamping) return kelp_unsupported;
+  const auto& p = call.params<kelp_math_params>();
+  if (p.function < 0 || p.function >= clamping) return kelp_unsupported;
   return map(call, {.name = "math",
-                    .function = call.word(0),
-                    .words = extents(call.out()) + vk_words{call.real(1)},
-                    .argument = call.real(1)});
+                    .function = p.function,
+                    .words = extents(call.out()) + vk_words{p.exponent},
+                    .argument = p.exponent});
 }

@@ -14,27 +14,36 @@ constexpr uint32_t floats = kelp_serves_floats, quantised = kelp_serves_quantise
 // An operator of the usual kind. Its object has one pipeline, at byte 4, unless `handles`
 // says otherwise.
 constexpr vk_operator op(uint32_t object_size, vk_function* describe,
-                         std::array<uint16_t, 8> handles = {4}) {
+                         std::array<uint16_t, 8> handles = {4}, vk_run* run = vk_run_nothing) {
   vk_operator made = {};
   made.object_size = object_size;
   made.create = vk_create;
   made.destroy = vk_destroy;
   made.prepare = vk_prepare;
-  made.run = [](kelp_net*, kelp_ref, kelp_ref) -> uint32_t { return kelp_ok; };
+  made.run = run;
   made.describe = describe;
   made.handles = handles;
   return made;
 }
 
-// Input and output operators also take part in runs.
-constexpr vk_operator io(uint32_t object_size, vk_function* describe,
-                         decltype(kelp_op_type::prepare) prepare, decltype(kelp_op_type::run) run) {
+// One whose result may be of another element type.
+constexpr vk_operator mixing(uint32_t object_size, vk_function* describe) {
   vk_operator made = op(object_size, describe);
+  made.mixes_types = true;
+  return made;
+}
+
+// A pipeline for each tensor that is joined or cut.
+constexpr std::array<uint16_t, 8> parts = {4, 12, 20, 28, 36, 44, 52, 60};
+
+// Input and output operators also take part in runs.
+constexpr vk_operator io(uint32_t object_size, vk_function* describe, vk_run* prepare,
+                         vk_run* run) {
+  vk_operator made = mixing(object_size, describe);
   made.prepare = prepare;
   made.run = run;
   made.reset = [](kelp_net*, kelp_ref, kelp_ref) {};
   made.tensors = {12, static_cast<uint16_t>(object_size == 28 ? 20 : 0)};
-  made.mixes_types = true;
   return made;
 }
 
@@ -48,19 +57,78 @@ struct type_row {
 // clang-format off
 constexpr type_row operators[] = {
     {0x256, op(304, vk_convolution, {20, 60, 96, 132}), 2, floats},
+    {0x257, op(24, vk_innerproduct), 5, floats},
+    {0x258, op(88, vk_pooling, {28, 36}), 3, floats},
+    {0x259, op(24, vk_softmax), 6, floats},
+    {0x25a, op(24, vk_eltwise), 15, floats},
+    {0x25b, op(164, vk_concat, parts), 9, floats},
     {0x25c, io(20, vk_input, vk_prepare_input, vk_run_input), 1, floats},
+    {0x25d, op(56, vk_scale), 25, floats},
+    {0x25e, op(56, vk_reduction, {4}, vk_run_reduction), 36, floats},
+    {0x25f, op(60, vk_resizeBilinear, {8}), 23, floats},
     {0x260, io(20, vk_output, vk_prepare_output, vk_run_output), 0, floats},
+    {0x344, op(244, vk_instancenorm, {4, 12}), 35, floats},
+    {0x345, op(124, vk_deconvolution, {32, 40}), 21, floats},
+    {0x346, op(56, vk_resize_nearest_neighbor), 33, both},
     {0x37e, op(56, vk_sigmoid), 11, floats},
+    {0x38e, op(56, vk_gridsample), 107, both},
     {0x38f, op(56, vk_elu), 109, both},
+    {0x390, op(56, vk_nv21_to_rgb), 38, floats},
+    {0x391, op(56, vk_rgb_to_nv21), 42, floats},
+    {0x392, op(168, vk_normalize), 37, stored},
+    {0x393, op(72, vk_unnormalize), 41, both},
+    {0x394, op(56, vk_transpose), 27, both},
     {0x395, op(56, vk_tanh), 43, floats},
+    {0x396, op(60, vk_prelu), 16, both},
     {0x397, op(56, vk_relu6), 34, both},
     {0x398, op(56, vk_hardswish), 52, both},
+    {0x399, op(64, vk_clamp), 44, both},
+    {0x39a, mixing(56, vk_argmax), 104, both},
+    {0x39b, mixing(56, vk_argmin), 108, both},
+    {0x39c, op(56, vk_depth_to_space), 28, floats},
+    {0x39d, op(56, vk_shufflechannel), 18, both},
+    {0x39e, op(56, vk_space_to_depth), 29, both},
+    {0x39f, op(244, vk_groupnorm, {4, 12, 20, 28}), 47, both},
+    {0x3a0, op(196, vk_slice, parts), 17, both},
+    {0x3af, op(56, vk_crop), 69, both},
+    {0x3b0, op(56, vk_pad2), 68, both},
+    {0x3b1, op(56, vk_matmul), 102, both},
+    {0x3b2, op(56, vk_tile), 48, both},
+    {0x3b3, op(56, vk_strided_slice), 61, floats},
+    {0x3b4, op(56, vk_flatten), 8, both},
+    {0x3b5, op(56, vk_reshape), 10, floats},
+    {0x3b6, op(60, vk_permute), 7, both},
+    {0x3b7, op(56, vk_pad), 26, both},
     {0x3b8, op(56, vk_math), 46, both},
+    {0x409, op(236, vk_instancenorm_mad, {4, 12}), 105, stored},
+    {0x40f, op(56, vk_I420_to_rgb), 76, both},
+    {0x413, op(56, vk_rgb_to_I420), 77, floats},
+    {0x414, op(116, vk_conv3d, {20, 28}, vk_run_conv3d), 57, both},
+    {0x41e, op(148, vk_convolution_quant, {4, 20}), 2, quantised},
+    {0x41f, op(24, vk_eltwise_quant), 15, quantised},
+    {0x420, op(140, vk_pooling_quant, {28, 36}), 3, quantised},
+    {0x421, op(88, vk_reshape_quant), 10, quantised},
+    {0x422, op(24, vk_innerproduct_quant), 5, quantised},
+    {0x423, op(24, vk_softmax_quant), 6, quantised},
     {0x424, io(28, vk_input_quant, vk_prepare_input, vk_run_input), 1, quantised},
     {0x425, io(28, vk_output_quant, vk_prepare_output, vk_run_output), 0, quantised},
+    {0x426, op(56, vk_depth_to_space_quant), 28, quantised},
+    {0x427, op(164, vk_concat_quant, parts), 9, quantised},
+    {0x428, op(60, vk_resizeBilinear_quant, {8}), 23, quantised},
     {0x429, op(56, vk_sigmoid_quant), 11, quantised},
+    {0x42a, op(56, vk_nv21_to_rgb_quant), 38, quantised},
+    {0x42b, op(56, vk_rgb_to_nv21_quant), 42, quantised},
     {0x430, op(36, vk_relu), 4, floats},
+    {0x441, op(76, vk_layernorm, {4, 12}), 115, floats},
+    {0x443, op(124, vk_deconvolution_quant, {32, 40}), 21, quantised},
+    {0x45f, op(236, vk_instancenorm_mad, {4, 12}), 105, stored},
+    {0x460, op(40, vk_refuse, {}), 130, floats},
+    {0x461, op(40, vk_refuse, {}), 130, quantised},
+    {0x462, op(56, vk_scale_quant), 25, quantised},
+    {0x463, op(56, vk_strided_slice_quant), 61, quantised},
+    {0x464, op(244, vk_instancenorm_quant, {4, 12}), 35, quantised},
     {0x466, op(36, vk_relu_quant), 4, quantised},
+    {0x467, op(56, vk_reduction_quant), 36, quantised},
     {0x468, op(56, vk_tanh_quant), 43, quantised},
 };
 // clang-format on

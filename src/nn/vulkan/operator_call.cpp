@@ -74,12 +74,6 @@ const kelp_tensor& vk_call::tensor(const kelp_ref_list& list, uint32_t i) {
   return found ? *found : no_tensor;
 }
 
-int32_t vk_call::word(int k) const {
-  int32_t value;
-  std::memcpy(&value, reinterpret_cast<const char*>(layer_ + 1) + 4 * k, sizeof value);
-  return value;
-}
-
 kelp_vk_binding vk_call::activation(const kelp_tensor& t, kelp_vk_access access) {
   if (!t.ptr && phase_ != vk_phase::plan) fail(kelp_bad_argument);
   return {device_tensor(t), access};
@@ -128,15 +122,77 @@ kelp_vk_binding vk_call::code_vector(uint32_t i) {
   return uploaded(*t, {host_data(*t, 4 * count), dims, 1, kelp_bias, kelp_i32});
 }
 
-kelp_vk_binding vk_call::weights(uint32_t i, int32_t groups, bool has_bias) {
+kelp_vk_binding vk_call::block(uint32_t i) {
+  kelp_tensor* t = tensor_at(net_, layer_->consts, i);
+  if (!t) fail(kelp_bad_argument);
+  if (!t || phase_ == vk_phase::plan) return {};
+  if (t->ptr) return {device_tensor(*t), kelp_vk_access::constant};
+  const uint32_t dtype = out().dtype;
+  const auto [n, c, h, w, d] = t->dims;
+  const void* data = host_data(*t, element_count(*t) * element_bytes(t->dtype));
+  const bool becomes_half = t->dtype == kelp_f32 && dtype == kelp_f16;
+  if (t->dtype != dtype && !becomes_half) fail(kelp_unsupported);
+  if (!data || status_) return {};
+  const uint32_t bytes = element_bytes(dtype);
+  const uint64_t cells = uint64_t(h) * w, groups = quads(c);
+  std::vector<uint8_t> packed(4 * groups * n * d * cells * bytes);
+  uint64_t from = 0;
+  for (int32_t item = 0; item < n; ++item) {
+    for (int32_t plane = 0; plane < c * d; ++plane) {
+      const int32_t channel = plane / d;
+      const uint64_t first = ((item * groups + channel / 4) * d + plane % d) * cells;
+      for (uint64_t cell = 0; cell < cells; ++cell, ++from) {
+        uint8_t* to = packed.data() + (4 * (first + cell) + channel % 4) * bytes;
+        if (becomes_half) {
+          const uint16_t half = kelp_f32_to_f16(value_at<float>(data, from));
+          std::memcpy(to, &half, sizeof half);
+        } else {
+          std::memcpy(to, static_cast<const uint8_t*>(data) + from * bytes, bytes);
+        }
+      }
+    }
+  }
+  kelp_vk_tensor* made =
+      kelp_vk_tensor_new(3, w, h, static_cast<uint32_t>(4 * groups * n * d), dtype);
+  t->ptr = reinterpret_cast<uint64_t>(made);
+  if (!made || kelp_vk_upload(made, packed.data(), packed.size(),
+                              VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL, slot_)) {
+    fail(kelp_no_interface);
+  }
+  return {made, kelp_vk_access::constant};
+}
+
+kelp_vk_binding vk_call::staged(uint32_t i) {
+  kelp_tensor* t = tensor_at(net_, layer_->consts, i);
+  if (!t) fail(kelp_bad_argument);
+  if (!t || phase_ == vk_phase::plan) return {};
+  if (t->ptr) return {device_tensor(*t), kelp_vk_access::constant};
+  // One item's values serve all.
+  const uint64_t count = uint64_t(t->dims.c) * t->dims.h * t->dims.w;
+  const void* data = host_data(*t, count * element_bytes(t->dtype));
+  if (!data) return {};
+  kelp_vk_tensor* made = kelp_vk_buffer_new(count, t->dtype);
+  t->ptr = reinterpret_cast<uint64_t>(made);
+  void* mapped = made ? kelp_vk_map(kelp_vk_environment().device, *made) : nullptr;
+  if (!mapped) {
+    fail(kelp_no_interface);
+    return {};
+  }
+  std::memcpy(mapped, data, count * element_bytes(t->dtype));
+  kelp_vk_unmap(kelp_vk_environment().device, *made);
+  return {made, kelp_vk_access::constant};
+}
+
+kelp_vk_binding vk_call::weights(uint32_t i, int32_t groups, bias b) {
   kelp_tensor* t = tensor_at(net_, layer_->consts, i);
   if (!t) {
     fail(kelp_bad_argument);
     return {};
   }
   if (phase_ == vk_phase::plan) {
-    kelp_tensor* bias = has_bias ? tensor_at(net_, layer_->consts, i + 1) : nullptr;
-    if (const uint32_t status = kelp_vk_pack(net_, t, bias, in(), out().dtype, groups)) {
+    kelp_tensor* values = b == bias::none ? nullptr : tensor_at(net_, layer_->consts, i + 1);
+    if (const uint32_t status =
+            kelp_vk_pack(net_, t, values, in(), out().dtype, groups, b == bias::whole)) {
       fail(status);
     }
     return {};

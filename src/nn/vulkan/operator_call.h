@@ -20,6 +20,7 @@
 #include <bit>
 #include <initializer_list>
 
+#include "nn/core/layers.h"
 #include "nn/core/objects.h"
 #include "nn/vulkan/uploads.h"
 
@@ -101,9 +102,10 @@ class vk_call {
     return reinterpret_cast<const kelp_output_layer*>(layer_)->user;
   }
 
-  // The layer's k-th parameter word.
-  int32_t word(int k) const;
-  float real(int k) const { return std::bit_cast<float>(word(k)); }
+  template <typename Params>
+  Params& params() const {
+    return *reinterpret_cast<Params*>(layer_ + 1);
+  }
 
   kelp_vk_binding reads(const kelp_tensor& t) { return activation(t, kelp_vk_access::read); }
   kelp_vk_binding writes(const kelp_tensor& t) { return activation(t, kelp_vk_access::write); }
@@ -111,10 +113,22 @@ class vk_call {
   // or stay codes where the shader wants those. A missing one gives the placeholder.
   kelp_vk_binding vector(uint32_t i, float divisor = 1);
   kelp_vk_binding code_vector(uint32_t i);
-  // Weights are packed when the network is planned; those of 8 bits take the terms of the
-  // bias with them that don't depend on the data.
-  kelp_vk_binding weights(uint32_t i, int32_t groups = 1, bool has_bias = false);
+  // Weights are packed when the network is planned; those of 8 bits prepare the bias.
+  enum class bias {
+    none,
+    partial,  // each result sees some of the weights
+    whole,    // all of them: the bias takes in what the input's zero point adds
+  };
+  kelp_vk_binding weights(uint32_t i, int32_t groups, bias b = bias::none);
   kelp_vk_binding placeholder();
+  // The slopes of a fused activation are the last constant; they are bound in any case.
+  kelp_vk_binding slopes(int32_t activation) {
+    return activation == kelp_fused_prelu ? vector(constant_count() - 1) : placeholder();
+  }
+  // Planar values with extents of their own, as shaders see an activation.
+  kelp_vk_binding block(uint32_t i);
+  // Values as they are, in a buffer in either mode.
+  kelp_vk_binding staged(uint32_t i);
   // An image that only this operator's passes use, with its number in the network's pool
   // kept in the object. Planned by its extents; all of them must be asked for each time.
   kelp_vk_binding scratch(int offset_of_index, kelp_vk_access access, const kelp_dims& dims,
@@ -131,6 +145,10 @@ class vk_call {
   // False while a network is planned, when nobody knows.
   bool uses_images() const { return phase_ != vk_phase::plan && kelp_vk_environment().uses_images; }
   kelp_net* net() const { return net_; }
+  kelp_ref layer() const {
+    return static_cast<kelp_ref>(reinterpret_cast<uint8_t*>(layer_) -
+                                 reinterpret_cast<uint8_t*>(net_));
+  }
   uint32_t slot() const { return slot_; }
   template <typename T>
   T field(int offset) const;

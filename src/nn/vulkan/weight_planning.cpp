@@ -71,7 +71,7 @@ uint32_t pack(kelp_net* net, kelp_tensor* t, int32_t groups, To fill, Convert&& 
 }
 
 void prepare_bias(kelp_net* net, const kelp_tensor& weights, kelp_tensor* bias,
-                  const kelp_tensor& in) {
+                  const kelp_tensor& in, bool whole) {
   const weight_view view(weights, 1);
   const auto* codes = data_of<uint8_t>(net, weights);
   const int32_t per_output = view.inputs * view.cells;
@@ -86,7 +86,7 @@ void prepare_bias(kelp_net* net, const kelp_tensor& weights, kelp_tensor* bias,
     }
     int32_t sum = weights.zero_point * per_output;
     for (int32_t i = 0; i < per_output; ++i) sum -= codes[n * per_output + i];
-    value += sum * in.zero_point;
+    if (whole) value += sum * in.zero_point;
     std::memcpy(at, &value, sizeof value);
   }
   bias->zero_point = 0;
@@ -97,9 +97,9 @@ void prepare_bias(kelp_net* net, const kelp_tensor& weights, kelp_tensor* bias,
 }  // namespace
 
 uint32_t kelp_vk_pack(kelp_net* net, kelp_tensor* weights, kelp_tensor* bias, const kelp_tensor& in,
-                      uint32_t dtype, int32_t groups) {
+                      uint32_t dtype, int32_t groups, bool whole) {
   if (weights->dtype == kelp_u8) {
-    if (bias) prepare_bias(net, *weights, bias, in);
+    if (bias) prepare_bias(net, *weights, bias, in, whole);
     return pack<uint8_t, uint8_t>(net, weights, groups, static_cast<uint8_t>(weights->zero_point),
                                   [](uint8_t code) { return code; });
   }

@@ -9,5 +9,7 @@
 // product's scale and takes in what the zero points add for every input alike.
 //   in     the layer's input
 //   dtype  of its result
+//   whole  whether each result sees all weights; else the zero points add differently
 [[nodiscard]] uint32_t kelp_vk_pack(kelp_net* net, kelp_tensor* weights, kelp_tensor* bias,
-                                    const kelp_tensor& in, uint32_t dtype, int32_t groups);
+                                    const kelp_tensor& in, uint32_t dtype, int32_t groups,
+                                    bool whole);

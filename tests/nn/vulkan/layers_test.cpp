@@ -46,8 +46,9 @@ Floats RunAll(const std::vector<LayerCase>& cases, uint32_t device, uint32_t dty
   for (const LayerCase& c : cases) {
     LayerCase::Tensors tensors;
     for (const kelp_dims& dims : c.inputs) {
-      tensors.push_back(net.input(dims, dtype, dims.d > 1 ? kelp_planar5 : kelp_planar));
-      net.at(tensors.back()).layout = kelp_planar;
+      // Only the processor tells volumes by their layout.
+      const bool isVolume = dims.d > 1 && device == kelp_device_cpu;
+      tensors.push_back(net.input(dims, dtype, isVolume ? kelp_planar5 : kelp_planar));
       if (IsQuantised(dtype)) {
         net.at(tensors.back()).scale = kInputScale;
         net.at(tensors.back()).zero_point = kZeroPoint;
@@ -55,6 +56,7 @@ Floats RunAll(const std::vector<LayerCase>& cases, uint32_t device, uint32_t dty
       inputs.push_back(Values(dims, c.offset, static_cast<int>(inputs.size())));
     }
     for (const net_builder::tensor t : c.build(net, tensors)) {
+      if (net.at(tensors[0]).layout == kelp_planar5) net.at(t).layout = kelp_planar5;
       if (IsQuantised(dtype) && net.at(t).scale == 1) {
         net.at(t).scale = c.scale;
         net.at(t).zero_point = kZeroPoint;
@@ -69,7 +71,6 @@ Floats RunAll(const std::vector<LayerCase>& cases, uint32_t device, uint32_t dty
   if (loaded.status()) return {};
   for (uint32_t i = 0; i < inputs.size(); ++i) {
     QelN_set_input_type(loaded.get(), i, kelp_f32);
-    QelN_set_input_layout(loaded.get(), i, kelp_planar);
   }
   for (uint32_t i = 0; i < names->size(); ++i) QelN_set_output_type(loaded.get(), i, kelp_f32);
   return loaded.Run(inputs);
@@ -84,7 +85,10 @@ TEST_P(VulkanLayers, MatchTheProcessor) {
     const bool quantised = IsQuantised(variant.dtype);
     std::vector<LayerCase> cases;
     for (const LayerCase& c : GetParam().cases) {
-      if (c.types & (quantised ? LayerCase::codes : LayerCase::floats)) cases.push_back(c);
+      const int needed = quantised                   ? LayerCase::codes
+                         : variant.dtype == kelp_f16 ? LayerCase::halves
+                                                     : LayerCase::singles;
+      if (c.types & needed) cases.push_back(c);
     }
     if (cases.empty()) continue;
     Vulkan() = {};

@@ -98,6 +98,11 @@ vec4 to_code(vec4 real, float scale, int zero_point) {
   const vec4 scaled = real / scale;
   return sign(scaled) * floor(abs(scaled) + 0.5) + float(zero_point);
 }
+// Bytes of a word as numbers from the zero point on.
+ivec4 distances(uint bytes, int zero_point) {
+  return ivec4(bytes & 255u, bytes >> 8 & 255u, bytes >> 16 & 255u, bytes >> 24) - zero_point;
+}
+int dot4(ivec4 a, ivec4 b) { return a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w; }
 vec4 to_real(vec4 code, float scale, int zero_point) {
   return (code - float(zero_point)) * scale;
 }
@@ -154,6 +159,43 @@ int cell_index(ivec3 at, ivec2 extent) { return (at.z * extent.y + at.y) * exten
   layout(binding = slot) readonly buffer name##_b { ivec4 name##_t[]; }; \
   ivec4 name(int quad) { return name##_t[quad]; }
 #define WEIGHTS(slot, name, extent) SOURCE(slot, name, extent)
+#endif
+
+// Packed weights of 8 bits. Dense: the four outputs of a quad, four inputs' bytes each;
+// grouped: one input's four outputs as bytes of .x.
+#if defined(IMAGES)
+#define CODE_WEIGHTS(slot, name, extent)              \
+  layout(binding = slot) uniform usampler3D name##_t; \
+  uvec4 name(ivec3 at) { return texelFetch(name##_t, at, 0); }
+#define GROUPED_CODE_WEIGHTS(name, extent) \
+  uint name##_grouped(ivec3 at) { return texelFetch(name##_t, at, 0).x; }
+#else
+#define CODE_WEIGHTS(slot, name, extent)                              \
+  layout(binding = slot) readonly buffer name##_b { uint name##_t[]; }; \
+  uvec4 name(ivec3 at) {                                              \
+    const int i = 4 * cell_index(at, extent);                         \
+    return uvec4(name##_t[i], name##_t[i + 1], name##_t[i + 2], name##_t[i + 3]); \
+  }
+#define GROUPED_CODE_WEIGHTS(name, extent) \
+  uint name##_grouped(ivec3 at) { return name##_t[cell_index(at, extent)]; }
+#endif
+
+// Tensors of f32 whatever the shader's type is: statistics, and what is about to be
+// counted.
+#if defined(IMAGES)
+#define REALS(slot, name, extent)                    \
+  layout(binding = slot) uniform sampler3D name##_t; \
+  vec4 name(ivec3 at) { return texelFetch(name##_t, at, 0); }
+#define REAL_RESULT(slot, name, extent)                                 \
+  layout(binding = slot, rgba32f) uniform writeonly image3D name##_t; \
+  void name(ivec3 at, vec4 v) { imageStore(name##_t, at, v); }
+#else
+#define REALS(slot, name, extent)                                       \
+  layout(binding = slot) readonly buffer name##_b { vec4 name##_t[]; }; \
+  vec4 name(ivec3 at) { return name##_t[cell_index(at, extent)]; }
+#define REAL_RESULT(slot, name, extent)                                  \
+  layout(binding = slot) writeonly buffer name##_b { vec4 name##_t[]; }; \
+  void name(ivec3 at, vec4 v) { name##_t[cell_index(at, extent)] = v; }
 #endif
 
 #define STAGING(slot, name) layout(binding = slot) buffer name##_b { uint name[]; };

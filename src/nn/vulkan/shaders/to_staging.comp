@@ -33,7 +33,12 @@ float element(int x, int y, int plane, int item) {
     return channel(plane / push.depth, plane % push.depth, item, x, y);
   }
   if (y < push.h) return channel(0, 0, item, x, y);
-  const bool swaps = push.layout_code != push.tensor_layout && push.layout_code != 24;
+  if (push.layout_code == 24) {
+    // Two planes whose rows are half as long as the tensor's.
+    const int half_w = push.w / 2, i = (y - push.h) * push.w + x, row = i / max(half_w, 1);
+    return push.channels > 1 && row < push.h ? channel(1, 0, item, i % max(half_w, 1), row) : 0;
+  }
+  const bool swaps = push.layout_code != push.tensor_layout;
   return push.channels > 1 ? channel(1, 0, item, swaps ? min(x ^ 1, push.w - 1) : x, y - push.h) : 0;
 }
 

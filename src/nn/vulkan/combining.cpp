@@ -1,0 +1,95 @@
+// Operators with several inputs: element by element, or one behind the other.
+#include "nn/vulkan/operators.h"
+
+namespace {
+
+// Rank, W, H, planes of all items and cells of a plane.
+vk_words plane_shape(const kelp_tensor& t) {
+  return {t.dims.w, t.dims.h, quads(t.dims.c) * t.dims.n, t.dims.h * t.dims.w};
+}
+
+enum operation : int32_t { product = 0, sum = 1, maximum = 2, product_too = 3, quotient = 6 };
+
+bool is_known(int32_t operation, bool is_quantised) {
+  return (operation >= product && operation <= product_too) ||
+         (operation == quotient && !is_quantised);
+}
+
+// Whether an extent can be repeated to make another.
+bool repeats(int32_t extent, int32_t whole) { return extent == whole || extent == 1; }
+bool spreads(const kelp_dims& in, const kelp_dims& out) {
+  return repeats(in.w, out.w) && repeats(in.h, out.h) && repeats(in.n, out.n) && in.d == out.d &&
+         in.c >= 1 && out.c % in.c == 0;
+}
+
+uint32_t eltwise(vk_call& call, bool is_quantised) {
+  const auto& p = call.params<kelp_eltwise_params>();
+  if (call.input_count() != 2 || !is_known(p.operation, is_quantised)) return kelp_unsupported;
+  const kelp_tensor &a = call.in(0), &b = call.in(1), &out = call.out();
+  if (!spreads(a.dims, out.dims) || !spreads(b.dims, out.dims)) return kelp_bad_argument;
+  vk_words push = vk_words{3} + plane_shape(a) + plane_shape(b) + plane_shape(out) + vk_words{0, 0};
+  if (is_quantised) {
+    push = push + vk_words{a.zero_point, b.zero_point, out.zero_point, a.scale, b.scale, out.scale};
+  }
+  return call.pass(
+      {.name = is_quantised ? "eltwise_quant" : "eltwise",
+       .bindings = {call.reads(a), call.reads(b), call.writes(out), call.slopes(p.activation)},
+       .spec = {p.operation == product ? product_too : p.operation, p.activation},
+       .push = push + vk_words{a.dims.c, b.dims.c, out.dims.c, a.dims.n, b.dims.n, out.dims.d},
+       .global = cells(out)});
+}
+
+constexpr uint32_t max_joined = 7, max_pieces = 8;  // pipelines that the objects hold
+
+vk_place place_of(uint32_t part) {
+  return {.handle = static_cast<uint16_t>(4 + 8 * part),
+          .local = static_cast<uint16_t>(68 + 12 * part)};
+}
+
+int32_t extent_along(const kelp_dims& d, int32_t axis) {
+  const int32_t extents[] = {d.n, d.c, d.h, d.w, d.d};
+  return extents[axis];
+}
+
+// Copies each part to where it begins. Parts along the channels may share a quad, which
+// takes in what came before.
+uint32_t concat(vk_call& call, bool is_quantised) {
+  const auto& p = call.params<kelp_concat_params>();
+  const kelp_tensor& out = call.out();
+  const bool appends = p.const_operand == 1;
+  const uint32_t parts = call.input_count() + appends;
+  if (p.axis < 1 || p.axis > 4 || parts > max_joined) return kelp_unsupported;
+  const kelp_vk_binding slopes = call.slopes(is_quantised ? 0 : p.activation);
+  int32_t channels = 0, offset = 0;
+  for (uint32_t i = 0; i < parts; ++i) {
+    const bool is_constant = i == call.input_count();
+    const kelp_tensor& part = is_constant ? call.constant(0) : call.in(i);
+    const kelp_dims &d = part.dims, &o = out.dims;
+    const int32_t extent = extent_along(d, p.axis);
+    if (offset + extent > extent_along(o, p.axis) || d.n != o.n) return kelp_bad_argument;
+    const int32_t begin = p.axis == 1 ? offset : 0;
+    const int32_t groups = (d.c + 3 + begin % 4) / 4;
+    vk_words push = {d.w, d.h, d.d,        groups,    d.h * d.w, o.w,
+                     o.h, o.d, quads(o.c), o.h * o.w, 0,         channels};
+    if (is_quantised) push = push + codes(part, out);
+    const uint32_t status = call.pass(
+        {.place = place_of(i),
+         .name = is_quantised ? "concat_quant" : "concat",
+         .bindings = {is_constant ? call.block(0) : call.reads(part), call.writes(out),
+                      call.writes(out), slopes},
+         .spec = {p.axis, is_quantised ? 0 : p.activation},
+         .push = push + vk_words{d.c, o.c, d.n, offset},
+         .global = {cells(part)[0], cells(part)[1], static_cast<uint32_t>(groups * d.d * d.n)}});
+    if (status) return status;
+    channels += d.c;
+    offset += extent;
+  }
+  return offset == extent_along(out.dims, p.axis) ? call.status() : uint32_t{kelp_bad_argument};
+}
+
+}  // namespace
+
+uint32_t vk_eltwise(vk_call& call) { return eltwise(call, false); }
+uint32_t vk_eltwise_quant(vk_call& call) { return eltwise(call, true); }
+uint32_t vk_concat(vk_call& call) { return concat(call, false); }
+uint32_t vk_concat_quant(vk_call& call) { return concat(call, true); }

@@ -1,0 +1,116 @@
+// Operators that read between the elements, and conversions of colours.
+#include "nn/vulkan/operators.h"
+
+namespace {
+
+float ratio(int32_t from, int32_t to, bool aligns_corners) {
+  if (!aligns_corners) return static_cast<float>(from) / static_cast<float>(to);
+  return to > 1 ? static_cast<float>(from - 1) / static_cast<float>(to - 1) : 0;
+}
+
+uint32_t resize_bilinear(vk_call& call, bool is_quantised) {
+  const auto& p = call.params<kelp_resize_bilinear_params>();
+  const kelp_tensor &in = call.in(), &out = call.out();
+  const kelp_dims &from = in.dims, &to = out.dims;
+  if (call.input_count() != 1 || from.c != to.c || from.n != to.n) return kelp_unsupported;
+  const auto volume = [](const kelp_dims& d) { return vk_words{d.w, d.h, d.d, d.c, d.h * d.w}; };
+  const bool aligns = p.align_corners != 0;
+  vk_words push = volume(from) + volume(to) +
+                  vk_words{ratio(from.w, to.w, aligns), ratio(from.h, to.h, aligns),
+                           ratio(from.d, to.d, aligns)};
+  if (is_quantised) push = push + codes(in, out);
+  return call.pass({.place = {.handle = 8, .local = 16},
+                    .name = is_quantised ? "resizeBilinear_quant" : "resizeBilinear",
+                    .bindings = {call.reads(in), call.writes(out)},
+                    .spec = {int32_t{p.half_pixel != 0}},
+                    .push = push + vk_words{to.n},
+                    .global = cells(out),
+                    .wanted = {32, 32, static_cast<uint32_t>(to.c + 7) / 8}});
+}
+
+}  // namespace
+
+uint32_t vk_resizeBilinear(vk_call& call) { return resize_bilinear(call, false); }
+uint32_t vk_resizeBilinear_quant(vk_call& call) { return resize_bilinear(call, true); }
+
+uint32_t vk_resize_nearest_neighbor(vk_call& call) {
+  const auto& p = call.params<kelp_resize_nearest_params>();
+  const kelp_tensor &in = call.in(), &out = call.out();
+  const auto shape = [](const kelp_dims& d) { return vk_words{d.w, d.h, quads(d.c), d.h * d.w}; };
+  return call.pass({.name = "resize_nearest_neighbor",
+                    .bindings = {call.reads(in), call.writes(out)},
+                    .push = shape(in.dims) + shape(out.dims) +
+                            vk_words{p.mode, p.ratio_w, p.ratio_h, planes(out)},
+                    .global = cells(out)});
+}
+
+uint32_t vk_gridsample(vk_call& call) {
+  const auto& p = call.params<kelp_gridsample_params>();
+  const kelp_tensor &in = call.in(), &out = call.out();
+  const kelp_tensor& grid = call.constant(0);
+  if (call.input_count() != 1 || grid.dtype != kelp_f32 || grid.dims.w != 2 || in.dims.d != 1) {
+    return kelp_unsupported;
+  }
+  return call.pass(
+      {.name = "gridsample",
+       .bindings = {call.reads(in), call.writes(out), call.staged(0)},
+       .spec = {p.outside, p.align_corners, p.method},
+       .push = extents(in) + extents(out) + vk_words{planes(out), in.dims.c} + codes(in, out),
+       .global = cells(out)});
+}
+
+namespace {
+
+enum picture_form : int32_t { pairs_vu = 0, pairs_uv = 1, planes_u_v = 2 };
+
+// Each invocation converts a block of 2 x 2 pixels. `spec` and `more` are the operator's
+// own; the shader reads the common ints behind them.
+uint32_t convert(vk_call& call, const char* name, bool to_rgb, int32_t form,
+                 vk_list<vk_word, kelp_vk_max_spec> spec, const vk_words& more) {
+  const kelp_tensor &in = call.in(), &out = call.out();
+  const kelp_dims &i = in.dims, &o = out.dims;
+  const int32_t order = call.params<kelp_picture_params>().channel_order;
+  if (call.input_count() != 1) return kelp_unsupported;  // planes as inputs of their own
+  if (i.w != o.w || i.h != o.h || i.n != o.n || i.c != (to_rgb ? 2 : 3) ||
+      o.c != (to_rgb ? 3 : 2) || order < 0 || order > 1) {
+    return kelp_bad_argument;
+  }
+  while (spec.size() < 2) spec += 0;
+  vk_words push = extents(out) + more;
+  while (push.size() < 5) push += 0;
+  return call.pass({.name = name,
+                    .bindings = {call.reads(in), call.writes(out)},
+                    .spec = spec + vk_list<vk_word, kelp_vk_max_spec>{int32_t{to_rgb}, form, order},
+                    .push = push + vk_words{o.n},
+                    .global = {static_cast<uint32_t>(o.w + 1) / 2,
+                               static_cast<uint32_t>(o.h + 1) / 2, cells(out)[2]},
+                    .wanted = {32, 32, 32}});
+}
+
+constexpr uint32_t layout_uv = 17;
+
+uint32_t nv21_to_rgb(vk_call& call, const char* name) {
+  const int32_t u_first = call.in().layout == layout_uv;
+  const int32_t is_bgr = call.params<kelp_picture_params>().channel_order == 1;
+  return convert(call, name, true, u_first ? pairs_uv : pairs_vu, {u_first, is_bgr}, {});
+}
+uint32_t rgb_to_nv21(vk_call& call, const char* name) {
+  const int32_t u_first = call.out().layout == layout_uv;
+  const int32_t is_bgr = call.params<kelp_picture_params>().channel_order == 1;
+  return convert(call, name, false, u_first ? pairs_uv : pairs_vu, {}, {is_bgr, u_first});
+}
+
+}  // namespace
+
+uint32_t vk_nv21_to_rgb(vk_call& call) { return nv21_to_rgb(call, "nv21_to_rgb"); }
+uint32_t vk_nv21_to_rgb_quant(vk_call& call) { return nv21_to_rgb(call, "nv21_to_rgb_quant"); }
+uint32_t vk_rgb_to_nv21(vk_call& call) { return rgb_to_nv21(call, "rgb_to_nv21"); }
+uint32_t vk_rgb_to_nv21_quant(vk_call& call) { return rgb_to_nv21(call, "rgb_to_nv21_quant"); }
+uint32_t vk_I420_to_rgb(vk_call& call) {
+  const int32_t is_bgr = call.params<kelp_picture_params>().channel_order == 1;
+  return convert(call, "I420_to_rgb", true, planes_u_v, {is_bgr}, {});
+}
+uint32_t vk_rgb_to_I420(vk_call& call) {
+  const int32_t is_bgr = call.params<kelp_picture_params>().channel_order == 1;
+  return convert(call, "rgb_to_I420", false, planes_u_v, {}, {is_bgr});
+}

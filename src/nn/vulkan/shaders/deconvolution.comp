@@ -1,0 +1,109 @@
+// Transposed convolution, dense or grouped: each result gathers the inputs that reach it.
+// An invocation makes four columns of two rows.
+#version 450
+#extension GL_GOOGLE_include_directive : require
+layout(push_constant) uniform push_words {
+  int rank, w, h, quads, cells;
+  int out_rank, out_w, out_h, out_quads, out_cells;
+  int items;
+  int window[10];
+#if defined(IS_QUANTISED)
+  int zero_in, zero_weight, zero_bias, zero_out;
+  float scale_in, scale_weight, scale_bias, scale_out;
+#endif
+  int channels, out_channels, groups;
+} push;
+#include "tensors.glsl"
+#include "activation.glsl"
+layout(constant_id = 3) const int kernel_w = 1;
+layout(constant_id = 4) const int kernel_h = 1;
+layout(constant_id = 5) const int dilation_w = 1;
+layout(constant_id = 6) const int dilation_h = 1;
+layout(constant_id = 7) const int stride_w = 1;
+layout(constant_id = 8) const int stride_h = 1;
+layout(constant_id = 9) const int pad_left = 0;
+layout(constant_id = 10) const int pad_top = 0;
+layout(constant_id = 11) const int has_bias = 0;
+layout(constant_id = 12) const int activation = 0;
+SOURCE(0, source, ivec2(push.w, push.h))
+RESULT(1, result, ivec2(push.out_w, push.out_h))
+#if defined(IS_QUANTISED)
+CODE_WEIGHTS(2, weights, ivec2(push.quads, push.out_quads))
+GROUPED_CODE_WEIGHTS(weights, ivec2(push.channels / push.groups, push.out_quads))
+CODE_VECTOR(3, bias)
+#define SUM ivec4
+#else
+WEIGHTS(2, weights, ivec2(push.groups >= 2 ? push.channels / push.groups : 4 * push.quads,
+                          push.out_quads))
+VECTOR(3, bias)
+#define SUM vec4
+#endif
+VECTOR(4, slopes)
+
+// What one input cell adds to a quad of results, through one kernel cell.
+SUM products(ivec2 from, int quad, int item, int cell) {
+  SUM sum = SUM(0);
+  const int inputs = push.channels / max(push.groups, 1);
+  const int outputs = push.out_channels / max(push.groups, 1);
+#if defined(IS_QUANTISED)
+  const int zero = push.zero_in;
+#else
+  const int zero = 0;
+#endif
+  if (push.groups >= 2) {
+    for (int i = 0; i < inputs; ++i) {
+      SUM v = SUM(0);
+      for (int lane = 0; lane < 4 && 4 * quad + lane < push.out_channels; ++lane) {
+        const int c = (4 * quad + lane) / outputs * inputs + i;
+        v[lane] = SUM(source(ivec3(from, item * push.quads + c / 4)))[c % 4] - zero;
+      }
+#if defined(IS_QUANTISED)
+      sum += distances(weights_grouped(ivec3(i, quad, cell)), push.zero_weight) * v;
+#else
+      sum += weights(ivec3(i, quad, cell)) * v;
+#endif
+    }
+    return sum;
+  }
+  for (int q = 0; q < push.quads; ++q) {
+    const SUM v = SUM(source(ivec3(from, item * push.quads + q))) - zero;
+#if defined(IS_QUANTISED)
+    const uvec4 codes = weights(ivec3(q, quad, cell));
+    for (int lane = 0; lane < 4; ++lane) {
+      sum[lane] += dot4(distances(codes[lane], push.zero_weight), v);
+    }
+#else
+    for (int lane = 0; lane < 4; ++lane) sum += weights(ivec3(4 * q + lane, quad, cell)) * v[lane];
+#endif
+  }
+  return sum;
+}
+
+void main() {
+  const ivec3 first = ivec3(gl_GlobalInvocationID) * ivec3(4, 2, 1);
+  if (first.z >= push.out_quads * push.items) return;
+  const int quad = first.z % push.out_quads, item = first.z / push.out_quads;
+  for (int i = 0; i < 8; ++i) {
+    const ivec2 at = first.xy + ivec2(i % 4, i / 4);
+    if (at.x >= push.out_w || at.y >= push.out_h) continue;
+    SUM sum = has_bias != 0 ? bias(quad) : SUM(0);
+    for (int ky = 0; ky < kernel_h; ++ky) {
+      const int y = at.y + pad_top - ky * dilation_h;
+      if (y < 0 || y % stride_h != 0 || y / stride_h >= push.h) continue;
+      for (int kx = 0; kx < kernel_w; ++kx) {
+        const int x = at.x + pad_left - kx * dilation_w;
+        if (x < 0 || x % stride_w != 0 || x / stride_w >= push.w) continue;
+        sum += products(ivec2(x / stride_w, y / stride_h), quad, item, ky * kernel_w + kx);
+      }
+    }
+    vec4 v = vec4(sum);
+#if defined(IS_QUANTISED)
+    v *= push.scale_in * push.scale_weight;
+#endif
+    v = activate(v, activation, activation == 3 ? slopes(quad) : vec4(0));
+#if defined(IS_QUANTISED)
+    v = to_code(v, push.scale_out, push.zero_out);
+#endif
+    result(ivec3(at, first.z), v);
+  }
+}
