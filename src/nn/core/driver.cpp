@@ -197,6 +197,8 @@ uint32_t kelp_net_run_from(kelp_net* net, const void* options, kelp_resume* resu
   if (at.phase > 1) return kelp_ok;
   if (!net->env) return kelp_not_ready;
   if (at.phase == 0) {
+    const kelp_layer_lists lists = active_lists(net);
+    if (lists[0]->count + lists[2]->count == 0) return kelp_overflow;  // a selection failed
     if (net->flags & kelp_accepts_options) {
       net->options = reinterpret_cast<uint64_t>(options);
     } else if (options) {

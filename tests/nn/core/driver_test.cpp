@@ -1,6 +1,7 @@
 #include "nn/core/driver.h"
 
 #include "nn/core/arena.h"
+#include "nn/core/building.h"
 #include "nn/core/catalogue.h"
 #include "nn/core/subgraph.h"
 #include "support/loaded_net.h"
@@ -110,7 +111,12 @@ TEST(Subgraph, ListsWhatTheOutputsNeed) {
   const uint32_t missing[] = {7};
   EXPECT_EQ(kelp_net_select_subgraph(net, missing, 1, outputs, 1), kelp_bad_argument);
   EXPECT_EQ(partial->layers.count + partial->outputs.count, 0u);
-  EXPECT_TRUE(net->flags & kelp_partial_run);
+  net->env = first;  // whatever it is: nothing may run
+  EXPECT_EQ(kelp_net_run_from(net, nullptr, nullptr, nullptr), kelp_overflow);
+
+  net->env = 0;
+  kelp_net_destroy_objects(net);
+  EXPECT_EQ(net->layers.count + net->inputs.count + net->outputs.count + net->tensors.count, 0u);
 }
 
 }  // namespace

@@ -163,6 +163,59 @@ TEST(Loader, SurvivesDamagedImages) {
   EXPECT_GT(refused, 100);
 }
 
+// What an image holds from an earlier life.
+TEST(Loader, ForgetsStoredPointers) {
+  model m = OnesNet();
+  auto* image = reinterpret_cast<kelp_net*>(m.graph.data());
+  image->ops = reinterpret_cast<const kelp_net_ops*>(8);
+  image->backend = reinterpret_cast<kelp_device*>(8);
+  image->options = 8;
+  image->flags = kelp_accepts_options | kelp_own_workspace;
+  kelp_find_binding(image, kelp_side::input, 0)->user_data = 8;
+  kelp_find_binding(image, kelp_side::output, 0)->user_data = 8;
+  {
+    LoadedNet net(m);
+    ASSERT_EQ(net.status(), kelp_ok);
+    EXPECT_EQ(QelN_forward(net.get(), nullptr), kelp_not_ready);
+    EXPECT_EQ(net.Run({std::vector<float>(16, 1.0f)})[0], OnesNetResult());
+  }
+  const auto* layer = object_at<kelp_layer>(image, element(image, image->layers, 0));
+  tensor_at(image, layer->consts, 0)->ptr = 8;
+  EXPECT_EQ(LoadedNet(m).status(), kelp_bad_argument);
+}
+
+// A parameter's value may be a layer's parameter, or lie between objects.
+TEST(Loader, RefusesParametersThatNameOtherWords) {
+  const model sound = OnesNet();
+  const auto load = [&](auto place) {
+    model m = sound;
+    auto* net = reinterpret_cast<kelp_net*>(m.graph.data());
+    const kelp_ref layer = element(net, net->layers, 0), input = element(net, net->inputs, 0);
+    // A table of one entry takes the unused memory at the end.
+    const uint32_t start = net->stored_size;
+    m.graph.insert(m.graph.begin() + start / 8, 3, 0);
+    net = reinterpret_cast<kelp_net*>(m.graph.data());
+    net->stored_size += 24;
+    net->arena_size += 24;
+    net->param_keys = {1, 1, start};
+    net->param_values = {1, 1, start + 8};
+    *object_at<uint32_t>(net, start) = 7;
+    *object_at<uint32_t>(net, start + 8) = place(net, layer, input, start);
+    return LoadedNet(m).status();
+  };
+  using Net = const kelp_net*;
+  EXPECT_EQ(load([](Net, kelp_ref layer, kelp_ref, kelp_ref) { return layer + 40; }), kelp_ok);
+  EXPECT_EQ(load([](Net, kelp_ref, kelp_ref, kelp_ref start) { return start + 16; }), kelp_ok);
+  EXPECT_EQ(load([](Net, kelp_ref layer, kelp_ref, kelp_ref) { return layer + 4; }),
+            kelp_bad_argument);
+  EXPECT_EQ(load([](Net, kelp_ref, kelp_ref input, kelp_ref) { return input + 32; }),
+            kelp_bad_argument);
+  EXPECT_EQ(
+      load([](Net net, kelp_ref, kelp_ref, kelp_ref) { return element(net, net->tensors, 0); }),
+      kelp_bad_argument);
+  EXPECT_EQ(load([](Net, kelp_ref, kelp_ref, kelp_ref) { return 56u; }), kelp_bad_argument);
+}
+
 // Shapes would grow from run to run.
 TEST(Loader, RefusesLayersThatReadTheirOwnResult) {
   model m = OnesNet();
