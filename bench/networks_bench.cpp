@@ -3,7 +3,7 @@
 
 #include "model_reader.h"
 #include "nn/core/qeln.h"
-#include "nn/cpu/conv/conv.h"
+#include "nn/cpu/conv/planes.h"
 #include "nn/cpu/vec.h"
 
 namespace {

@@ -4,8 +4,20 @@
 #include <bit>
 #include <cstdint>
 
+// The conversions have no branches: the compiler makes vector code of loops over them.
+
 // Rounds to nearest, ties to even; NaN gives 0x7FFF.
-uint16_t kelp_f32_to_f16(float value);
+inline uint16_t kelp_f32_to_f16(float value) {
+  const uint32_t bits = std::bit_cast<uint32_t>(value), magnitude = bits & 0x7FFFFFFF;
+  const uint32_t normal = (magnitude - (112u << 23) + 0xFFF + (magnitude >> 13 & 1)) >> 13;
+  // Below the smallest normal: the last bit of a sum with 0.5 stands for 2^-24.
+  const uint32_t tiny =
+      std::bit_cast<uint32_t>(std::bit_cast<float>(magnitude) + 0.5f) - 0x3F000000;
+  uint32_t half = magnitude < 0x38800000 ? tiny : normal;
+  half = magnitude >= 0x477FF000 ? 0x7C00 : half;  // 65520 and above
+  half |= bits >> 16 & 0x8000;
+  return static_cast<uint16_t>(magnitude > 0x7F800000 ? 0x7FFF : half);
+}
 
 // Whether the processor has arithmetic of 16-bit floats.
 #if defined(__aarch64__)
@@ -16,19 +28,14 @@ constexpr bool cpu_computes_halves() { return false; }
 
 // Exact.
 inline float kelp_f16_to_f32(uint16_t bits) {
-  const uint32_t sign = uint32_t{bits & 0x8000u} << 16;
-  const uint32_t magnitude = bits & 0x7FFFu;
-  if (magnitude >= 0x7C00) {  // infinity and NaN
-    return std::bit_cast<float>(sign | 0x7F800000u | (magnitude & 0x3FFu) << 13);
-  }
+  const uint32_t sign = uint32_t{bits & 0x8000u} << 16, magnitude = uint32_t{bits & 0x7FFFu} << 13;
   // Placed as if it had a 32-bit float's exponent range, then scaled into it:
   // subnormals come out right without a case of their own.
-  const float scaled = std::bit_cast<float>(magnitude << 13) * 0x1p112f;
-  return std::bit_cast<float>(std::bit_cast<uint32_t>(scaled) | sign);
+  const uint32_t scaled = std::bit_cast<uint32_t>(std::bit_cast<float>(magnitude) * 0x1p112f);
+  return std::bit_cast<float>(sign | (magnitude >= 0x0F800000 ? magnitude | 0x7F800000 : scaled));
 }
 
-// Rounds like an encoding and decoding, but without branches: the compiler makes vector
-// code of it.
+// Rounds like an encoding and decoding.
 inline float round_to_f16(float value) {
   const uint32_t bits = std::bit_cast<uint32_t>(value);
   const uint32_t sign = bits & 0x80000000, magnitude = bits & 0x7FFFFFFF;

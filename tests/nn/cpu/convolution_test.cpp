@@ -302,6 +302,37 @@ TEST(Convolution, QuantisesByChannelInEveryGroup) {
   EXPECT_EQ(run(), (Bytes{11, 22, 35, 44, 31, 62, 65, 84}));
 }
 
+// Sums of large windows need more than 32 bits.
+TEST(Convolution, KeepsLargeSumsOfBytes) {
+  const int channels = 300, size = 11, count = channels * size * size;
+  LayerRun<uint8_t> run(kind_convolution);
+  run.Input({1, channels, size, size, 1}, Bytes(count, 255));
+  run.Words(14, {size, size}).Words(29, {1, 24 << 24});
+  run.Constant(Bytes(count, 255), {1, channels, size, size, 1}, kelp_weights);
+  EXPECT_EQ(run(), Bytes{141});
+}
+
+TEST(Convolution, ReadsPaddedRowsOfWeights) {
+  for (const uint32_t kind : {kind_convolution, kind_deconvolution}) {
+    LayerRun<uint8_t> run(kind);
+    run.Input({1, 1, 1, 1, 1}, {1}).Words(14, {2, 2}).Words(kind == 2 ? 29 : 28, {1});
+    run.Words(20, kind == 2 ? std::vector{1, 1, 1, 1} : std::vector{0});
+    run.Constant(Bytes{1, 2, 0, 0, 0, 0, 0, 0, 3, 4, 0, 0, 0, 0, 0, 0}, {1, 1, 2, 2, 1});
+    run.Loaded([](kelp_net* net) {
+      const auto* layer = object_at<kelp_layer>(net, element(net, net->layers, 0));
+      tensor_at(net, layer->consts, 0)->align[3] = 8;
+    });
+    EXPECT_EQ(run(), kind == 2 ? (Bytes{4, 3, 2, 1}) : (Bytes{1, 2, 3, 4}));
+  }
+}
+
+TEST(Convolution, RefusesDamagedStrides) {
+  LayerRun<uint8_t> run(kind_convolution);
+  run.Input({1, 1, 2, 2, 1}, Bytes(4)).Words(16, {1, INT32_MAX}).Words(29, {1});
+  run.Constant(Bytes{1}, {1, 1, 1, 1, 1}, kelp_weights)();
+  EXPECT_EQ(run.status(), kelp_bad_argument);
+}
+
 // A window of 1 x 4 isn't common: its layer says what lies around the input.
 TEST(Convolution, BordersBytesAsTheLayerSays) {
   const std::pair<int, Bytes> cases[] = {{0, {9, 9, 1, 2, 3, 4, 9, 9}},

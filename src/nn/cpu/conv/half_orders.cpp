@@ -1,61 +1,40 @@
 #include "nn/cpu/conv/half_orders.h"
 
-#include <array>
-
 namespace {
 
-enum class rounding {
-  once,    // each step to a half, like a fused multiply-add of halves
-  twice,   // each step to a float and on to a half
-  at_end,  // steps are those of floats
-};
-enum class merging {
-  in_turn,  // partial sums are added to the total one by one
-  crossed,  // (total + first) + (second + third), of floats
-};
-
-// How the products of one input channel, or of two, come to a pixel's total.
-struct program {
-  int8_t sizes[5];  // how many taps each sum takes: first the total, then partial ones
-  int8_t taps[49];  // sum after sum; those of a second input channel follow the first's
-  rounding steps = rounding::once;
-  merging merge = merging::in_turn;
-  const program* single = nullptr;  // programs of two channels: for a last one alone
-};
-
 // clang-format off
-constexpr program in_turn = {{}, {}};  // without sizes the total takes all taps
-constexpr program in_turn_twice = {{}, {}, rounding::twice};
-constexpr program apart_twice = {{0, 9}, {0, 1, 2, 3, 4, 5, 6, 7, 8}, rounding::twice};
+constexpr half_program in_turn = {{}, {}};  // without sizes the total takes all taps
+constexpr half_program in_turn_twice = {{}, {}, half_rounding::twice};
+constexpr half_program apart_twice = {{0, 9}, {0, 1, 2, 3, 4, 5, 6, 7, 8}, half_rounding::twice};
 
-constexpr program even_odd3 = {{5, 4}, {0, 2, 4, 6, 8, 1, 3, 5, 7}};
-constexpr program nearly_even3 = {{5, 4}, {0, 2, 3, 5, 7, 1, 4, 6, 8}};
-constexpr program columns3 = {{3, 3, 3}, {0, 3, 6, 1, 4, 7, 2, 5, 8}};
-constexpr program outer_columns3 = {{3, 3, 3}, {0, 3, 6, 2, 5, 8, 1, 4, 7}};
-constexpr program crossed3 = {{0, 3, 3, 3}, {1, 4, 7, 0, 3, 6, 2, 5, 8},
-                              rounding::once, merging::crossed};
-constexpr program crossed3_from_last = {{0, 3, 3, 3}, {7, 1, 4, 6, 0, 3, 8, 2, 5},
-                                        rounding::once, merging::crossed};
-constexpr program last_row3 = {{9}, {6, 7, 8, 0, 1, 2, 3, 4, 5}};
-constexpr program single3 = {{5, 4}, {0, 3, 1, 6, 8, 2, 5, 4, 7}};
-constexpr program pair3 = {{10, 8}, {0, 1, 2, 6, 8, 9, 10, 11, 15, 17, 3, 4, 5, 7, 12, 13, 14, 16},
-                           rounding::once, merging::in_turn, &single3};
-constexpr program packed3_four = {{9}, {0, 2, 1, 3, 4, 5, 6, 7, 8}};
-constexpr program packed3_eight = {{9}, {0, 2, 5, 6, 8, 7, 1, 3, 4}};
+constexpr half_program even_odd3 = {{5, 4}, {0, 2, 4, 6, 8, 1, 3, 5, 7}};
+constexpr half_program nearly_even3 = {{5, 4}, {0, 2, 3, 5, 7, 1, 4, 6, 8}};
+constexpr half_program columns3 = {{3, 3, 3}, {0, 3, 6, 1, 4, 7, 2, 5, 8}};
+constexpr half_program outer_columns3 = {{3, 3, 3}, {0, 3, 6, 2, 5, 8, 1, 4, 7}};
+constexpr half_program crossed3 = {{0, 3, 3, 3}, {1, 4, 7, 0, 3, 6, 2, 5, 8},
+                              half_rounding::once, half_merging::crossed};
+constexpr half_program crossed3_from_last = {{0, 3, 3, 3}, {7, 1, 4, 6, 0, 3, 8, 2, 5},
+                                        half_rounding::once, half_merging::crossed};
+constexpr half_program last_row3 = {{9}, {6, 7, 8, 0, 1, 2, 3, 4, 5}};
+constexpr half_program single3 = {{5, 4}, {0, 3, 1, 6, 8, 2, 5, 4, 7}};
+constexpr half_program pair3 = {{10, 8}, {0, 1, 2, 6, 8, 9, 10, 11, 15, 17, 3, 4, 5, 7, 12, 13, 14, 16},
+                           half_rounding::once, half_merging::in_turn, &single3};
+constexpr half_program packed3_four = {{9}, {0, 2, 1, 3, 4, 5, 6, 7, 8}};
+constexpr half_program packed3_eight = {{9}, {0, 2, 5, 6, 8, 7, 1, 3, 4}};
 
-constexpr program columns4 = {{0, 4, 4, 4, 4},
+constexpr half_program columns4 = {{0, 4, 4, 4, 4},
                               {3, 7, 11, 15, 0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14}};
-constexpr program columns4_four = {{0, 4, 4, 4, 4},
+constexpr half_program columns4_four = {{0, 4, 4, 4, 4},
                                    {2, 6, 10, 14, 3, 7, 11, 15, 0, 4, 8, 12, 1, 5, 9, 13}};
 
-constexpr program floats5x1 = {{0, 5}, {0, 1, 2, 3, 4}, rounding::at_end};
-constexpr program upper5 = {{12, 13}, {6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 2, 0,
+constexpr half_program floats5x1 = {{0, 5}, {0, 1, 2, 3, 4}, half_rounding::at_end};
+constexpr half_program upper5 = {{12, 13}, {6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 2, 0,
                                        5, 7, 9, 11, 13, 15, 17, 19, 21, 23, 1, 3, 4}};
-constexpr program lower5 = {{12, 13}, {0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22,
+constexpr half_program lower5 = {{12, 13}, {0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22,
                                        1, 3, 5, 7, 9, 11, 13, 15, 17, 19, 21, 23, 24}};
-constexpr program last_rows5 = {{25}, {15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 0, 1, 2,
+constexpr half_program last_rows5 = {{25}, {15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 0, 1, 2,
                                        3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14}};
-constexpr program even_odd_columns7 = {
+constexpr half_program even_odd_columns7 = {
     {28, 21}, {0, 2, 4, 6, 7, 9, 11, 13, 14, 16, 18, 20, 21, 23, 25, 27, 28, 30, 32, 34, 35, 37, 39,
                41, 42, 44, 46, 48, 1, 3, 5, 8, 10, 12, 15, 17, 19, 22, 24, 26, 29, 31, 33, 36, 38,
                40, 43, 45, 47}};
@@ -71,7 +50,7 @@ enum class rest {
 
 // The programs for each kind of block.
 struct row_programs {
-  const program *eight = nullptr, *four = nullptr, *one = nullptr;
+  const half_program *eight = nullptr, *four = nullptr, *one = nullptr;
 };
 
 }  // namespace
@@ -121,16 +100,9 @@ constexpr window_shape plain_dense[] = {{1, 1, 1, 1}, {1, 1, 2, 1}, {1, 3, 1, 1}
 // All others do so too, but round twice.
 constexpr half_order uncommon = {{}, false, rest::ones, {&in_turn_twice, {}, &in_turn_twice}};
 
-// A program, and the pixel where it ends.
-struct span {
-  int end;
-  const program* steps;
-};
-using row_spans = std::array<span, 3>;
-
-row_spans find_spans(const half_order& chosen, const half_plane& plane, int y, int rows,
-                     int width) {
-  const bool grouped = plane.channel < plane.channels / 4 * 4;
+half_spans find_spans(const half_order& chosen, int channel, int channels, int y, int rows,
+                      int width) {
+  const bool grouped = channel < channels / 4 * 4;
   const half_order& order = grouped && chosen.group ? *chosen.group : chosen;
   const bool paired = order.lower.eight;
   if (paired && y + 1 == rows && y % 2 == 0) return {{{width, &in_turn}}};
@@ -144,61 +116,14 @@ row_spans find_spans(const half_order& chosen, const half_plane& plane, int y, i
 
 // The fast operator goes by blocks of twelve pixels, and only one or two channels that
 // fill no group differ: behind the last whole block.
-row_spans find_packed_spans(const half_plane& plane, int y, int rows, int width) {
-  const int left = plane.channels % 4;
-  if (left == 3 || plane.channel < plane.channels - left) return {{{width, &in_turn}}};
+half_spans find_packed_spans(int channel, int channels, int y, int rows, int width) {
+  const int left = channels % 4;
+  if (left == 3 || channel < channels - left) return {{{width, &in_turn}}};
   const int twelves = width / 12 * 12, eights = width - twelves > 4 ? twelves + 8 : twelves;
   const bool in_three = y < rows / 3 * 3;
   return {{{twelves, &in_turn},
            {eights, in_three ? &in_turn : &packed3_eight},
            {width, &packed3_four}}};
-}
-
-vec_f32 round_all(vec_f32 v) {
-  for (int i = 0; i < vec_lanes; ++i) v[i] = round_to_f16(v[i]);
-  return v;
-}
-
-vec_f32 add_product(rounding steps, vec_f32 x, vec_f32 w, vec_f32 sum) {
-  if (steps == rounding::once) return half_arithmetic::add_product(x, w, sum);
-  const vec_f32 exact = vec_fma(x, w, sum);
-  return steps == rounding::twice ? round_all(exact) : exact;
-}
-
-// `input` and `weights` are those of the first channel that the program takes.
-vec_f32 add_channels(const program& p, const window_source<float>& in, const float* input,
-                     const float* weights, vec_f32 total) {
-  const bool takes_all = p.sizes[0] == 0 && p.sizes[1] == 0;
-  vec_f32 sums[5];
-  int count = 0;
-  for (int next = 0; count == 0 || (count < 5 && p.sizes[count]); ++count) {
-    // Minus zero leaves even the sign of a first product as it is.
-    vec_f32 sum = count == 0 ? total : vec_all(-0.0f);
-    const int end = next + (takes_all ? in.tap_count : p.sizes[count]);
-    for (; next < end; ++next) {
-      const int t = takes_all ? next : p.taps[next];
-      const bool is_second = t >= in.tap_count;
-      const float* x = input + (is_second ? in.plane + in.taps[t - in.tap_count] : in.taps[t]);
-      sum = add_product(p.steps, vec_load(x), vec_all(weights[t]), sum);
-    }
-    sums[count] = sum;
-  }
-  if (p.merge == merging::crossed) return round_all((sums[0] + sums[1]) + (sums[2] + sums[3]));
-  total = sums[0];
-  for (int i = 1; i < count; ++i) total = round_all(total + sums[i]);
-  return total;
-}
-
-vec_f32 sum_windows(const program& steps, const window_source<float>& in, const float* input,
-                    const half_plane& plane) {
-  vec_f32 total = vec_all(plane.bias);
-  const int pair = steps.single ? 2 : 1;
-  for (int c = 0; c < in.channels; c += pair) {
-    const bool whole = c + pair <= in.channels;
-    total = add_channels(whole ? steps : *steps.single, in, input + c * in.plane,
-                         plane.weights + int64_t{c} * in.tap_count, total);
-  }
-  return total;
 }
 
 }  // namespace
@@ -213,21 +138,8 @@ const half_order* find_half_order(const window_shape& window, bool depthwise) {
   return &uncommon;
 }
 
-void sum_halves(const half_order& order, const window_source<float>& source, const row_grid& grid,
-                const half_plane& plane) {
-  for (int y = 0; y < grid.rows; ++y) {
-    const float* input = source.input + y * grid.in_row;
-    f16* output = plane.output + y * plane.out_row;
-    int start = 0;
-    for (const span& s : &order == &packed_half_order
-                             ? find_packed_spans(plane, y, grid.rows, grid.width)
-                             : find_spans(order, plane, y, grid.rows, grid.width)) {
-      const int end = std::min(s.end, grid.width);
-      for (int x = start; x < end; x += vec_lanes) {
-        const vec_f32 sums = sum_windows(*s.steps, source, input + x, plane);
-        for (int i = 0; i < std::min(vec_lanes, end - x); ++i) output[x + i] = sums[i];
-      }
-      start = end;
-    }
-  }
+half_spans find_half_spans(const half_order& order, int channel, int channels, int y, int rows,
+                           int width) {
+  return &order == &packed_half_order ? find_packed_spans(channel, channels, y, rows, width)
+                                      : find_spans(order, channel, channels, y, rows, width);
 }

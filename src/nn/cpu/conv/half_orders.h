@@ -5,8 +5,28 @@
 // of eight and four pixels; they hold on every processor, whatever its vectors.
 #pragma once
 
-#include "nn/cpu/conv/conv.h"
-#include "nn/cpu/conv/windows.h"
+#include <array>
+
+#include "nn/cpu/conv/planes.h"
+
+enum class half_rounding {
+  once,    // each step to a half, like a fused multiply-add of halves
+  twice,   // each step to a float and on to a half
+  at_end,  // steps are those of floats
+};
+enum class half_merging {
+  in_turn,  // partial sums are added to the total one by one
+  crossed,  // (total + first) + (second + third), of floats
+};
+
+// How the products of one input channel, or of two, come to a pixel's total.
+struct half_program {
+  int8_t sizes[5];  // how many taps each sum takes: first the total, then partial ones
+  int8_t taps[49];  // sum after sum; those of a second input channel follow the first's
+  half_rounding steps = half_rounding::once;
+  half_merging merge = half_merging::in_turn;
+  const half_program* single = nullptr;  // programs of two channels: for a last one alone
+};
 
 // Of the general operator's windows; null for products in turn.
 const half_order* find_half_order(const window_shape& window, bool depthwise);
@@ -14,15 +34,13 @@ const half_order* find_half_order(const window_shape& window, bool depthwise);
 // Of 3 x 3 windows in the fast operator.
 extern const half_order packed_half_order;
 
-// One output channel of several.
-struct half_plane {
-  int channel, channels;
-  const float* weights;  // by input channel and tap
-  float bias;
-  f16* output;
-  int64_t out_row;
+// The programs of a row's pixels, and the pixel where each ends.
+struct half_span {
+  int end;
+  const half_program* steps;
 };
+using half_spans = std::array<half_span, 3>;
 
-// Computes all its rows. Reads up to vec_lanes pixels behind each row.
-void sum_halves(const half_order& order, const window_source<float>& source, const row_grid& grid,
-                const half_plane& plane);
+// Of row y of `rows`, in one of several output channels.
+half_spans find_half_spans(const half_order& order, int channel, int channels, int y, int rows,
+                           int width);

@@ -1,9 +1,10 @@
 // What both convolution operators read of their layer.
 #pragma once
 
-#include "nn/cpu/conv/conv.h"
 #include "nn/cpu/conv/layer_window.h"
+#include "nn/cpu/conv/planes.h"
 #include "nn/cpu/ops/call.h"
+#include "platform/memory.h"
 
 struct convolution_op {
   uint32_t type;
@@ -52,7 +53,7 @@ inline bool windows_fit(const convolution_layer& p, const kelp_dims& in, const k
   const int pads = p.is_padded() ? 1 : 0;
   const auto fits = [&](int64_t extent, int64_t count, int kernel, int stride, int dilation) {
     const int64_t reach = (count - 1) * stride + int64_t{kernel - 1} * dilation + 1;
-    return kernel > 0 && stride > 0 && dilation > 0 && count > 0 &&
+    return kernel > 0 && stride > 0 && stride <= max_reach && dilation > 0 && count > 0 &&
            std::max(extent, reach) <= max_reach && (endless || extent >= reach);
   };
   return in.c > 0 && out.c > 0 &&
@@ -60,6 +61,34 @@ inline bool windows_fit(const convolution_layer& p, const kelp_dims& in, const k
               p.dilation_h) &&
          fits(in.w + pads * (int64_t{p.pad_left} + p.pad_right), out.w, p.kernel_w, p.stride_w,
               p.dilation_w);
+}
+
+// Weights whose rows may be padded, one behind the other; null without memory or when
+// they aren't as many as `count`.
+template <typename Element>
+const Element* gather_weights(const kelp_tensor& tensor, const Element* data, int64_t count,
+                              Scratch<Element>* dense) {
+  const kelp_dims& d = tensor.dims;
+  const kelp_strides s = tensor_strides(tensor);
+  if (int64_t{d.n} * d.c * d.h * d.w != count || !dense->Allocate(nullptr, count)) return nullptr;
+  Element* to = dense->get();
+  for_each_row(d, [&](int n, int c, int h) {
+    to = std::copy_n(data + n * s.n + c * s.c + h * s.h, d.w, to);
+  });
+  return dense->get();
+}
+
+// The layer's constant weights. Rows of 8-bit ones may be padded like those of tensors.
+template <typename Element>
+const Element* constant_weights(const op_call& call, int64_t count, Scratch<Element>* dense) {
+  const kelp_tensor* tensor = tensor_at(call.net, call.layer.consts, 0);
+  if (!tensor) return nullptr;
+  if (sizeof(Element) != 1 || round_up(tensor->dims.w, tensor->align[3]) == tensor->dims.w) {
+    return constant_values<Element>(call.net, *tensor, count);
+  }
+  const Element* stored =
+      constant_values<Element>(call.net, *tensor, tensor->dims.n * tensor_strides(*tensor).n);
+  return stored ? gather_weights(*tensor, stored, count, dense) : nullptr;
 }
 
 // How many plain weights a layer has; -1 when no weights are that large.

@@ -1,7 +1,7 @@
 // Where a weight lies in each arrangement.
 #pragma once
 
-#include "nn/cpu/conv/conv.h"
+#include "nn/cpu/conv/planes.h"
 
 class weight_reader {
  public:

@@ -1,5 +1,6 @@
 #include "nn/cpu/conv/transformed.h"
 
+#include "nn/cpu/conv/arm_halves.h"
 #include "nn/cpu/conv/windows.h"
 #include "platform/memory.h"
 
@@ -66,13 +67,19 @@ class transformed_convolution {
         blocks((a.out_h + 1) / 2 * columns),
         // Enough blocks at a time to make gathering the weights worth it.
         lines(std::min((a.out_h + 1) / 2, 256 / columns + 1)),
-        pitch((columns * lines + wide_tile - 1) / wide_tile * wide_tile) {}
+        pitch(round_up(columns * lines, wide_tile<Value>)) {}
 
   bool run() {
     if (!inputs.Allocate(nullptr, places * a.in_channels * pitch) ||
         !sums.Allocate(nullptr, places * a.out_channels * pitch) ||
-        !packed.Allocate(nullptr, int64_t{block_channels} * a.in_channels)) {
+        !packed.Allocate(nullptr, int64_t{places} * a.out_channels * a.in_channels)) {
       return false;
+    }
+    for (int e = 0; e < places; ++e) {
+      pack_weights(
+          a.out_channels, a.in_channels, block_channels,
+          [&](int channel, int i) { return static_cast<Value>(weights[order(e, channel, i)]); },
+          packed.get() + int64_t{e} * a.out_channels * a.in_channels);
     }
     std::fill_n(inputs.get(), places * a.in_channels * pitch, Value{});
     for (int line = 0; 2 * line < a.out_h; line += lines) {
@@ -134,7 +141,7 @@ class transformed_convolution {
   // A convolution of 1 x 1 for every place of the blocks.
   void multiply(int count) {
     if constexpr (halves) {
-      if (cpu_computes_halves()) return multiply_by<native_half_arithmetic>(count);
+      if (cpu_computes_halves()) return multiply_by<arm_half_products>(count);
     }
     multiply_by<Arithmetic>(count);
   }
@@ -145,11 +152,10 @@ class transformed_convolution {
     for (int e = 0; e < places; ++e) {
       const window_source<Value> source = {inputs.get() + e * a.in_channels * pitch, pitch,
                                            a.in_channels, no_offset, 1};
+      const Value* factors = packed.get() + int64_t{e} * a.out_channels * a.in_channels;
       sum_windows<Products>(
-          source, {1, count, 0}, a.out_channels,
-          [&](int channel, int i) { return static_cast<Value>(weights[order(e, channel, i)]); },
-          [](int) { return Value{}; }, sum_planes{sums.get() + e * a.out_channels * pitch, pitch},
-          packed.get());
+          source, {1, count, 0}, a.out_channels, factors, [](int) { return Value{}; },
+          sum_planes{sums.get() + e * a.out_channels * pitch, pitch});
     }
   }
 

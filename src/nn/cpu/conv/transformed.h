@@ -2,7 +2,7 @@
 // and weights are transformed, multiplied place by place, and the sums transformed back.
 #pragma once
 
-#include "nn/cpu/conv/conv.h"
+#include "nn/cpu/conv/planes.h"
 
 // Weights that were stored transformed; those of 8-bit data four times as large, which
 // keeps them whole.

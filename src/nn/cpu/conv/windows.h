@@ -6,43 +6,11 @@
 #include <cstdint>
 #include <cstring>
 
-#include "nn/core/half.h"
-#include "nn/cpu/vec.h"
+#include "nn/cpu/conv/arithmetic.h"
 
-struct float_arithmetic {
-  using value = float;
-  static vec_f32 add_product(vec_f32 x, vec_f32 w, vec_f32 sum) { return vec_fma(x, w, sum); }
-};
-
-// 16-bit floats, widened: sums are rounded back after each step.
-struct half_arithmetic {
-  using value = float;
-  static vec_f32 add_product(vec_f32 x, vec_f32 w, vec_f32 sum) {
-    for (int i = 0; i < vec_lanes; ++i) sum[i] = cpu_fma_f16(x[i], w[i], sum[i]);
-    return sum;
-  }
-};
-
-// The same numbers, for processors where cpu_computes_halves(). Arm's have their code in
-// native_halves.cpp.
-#if defined(__aarch64__)
-struct native_half_arithmetic {
-  using value = float;
-};
-#else
-using native_half_arithmetic = half_arithmetic;
-#endif
-
-// Signed numbers too: sums wrap.
-struct integer_arithmetic {
-  using value = uint32_t;
-  static vec<uint32_t> add_product(vec<uint32_t> x, vec<uint32_t> w, vec<uint32_t> sum) {
-    return sum + x * w;
-  }
-};
-
-constexpr int block_channels = vec_lanes == 8 ? 6 : 8;  // outputs that fit the registers
-constexpr int wide_tile = 2 * vec_lanes;                // pixels of a tile
+constexpr int block_channels = vec_bytes == 32 ? 6 : 8;  // outputs that fit the registers
+template <typename Value>
+constexpr int wide_tile = 2 * lanes_of<Value>;  // pixels of a tile
 
 // What a tile reads: for each channel and tap a run of pixels. Whole tiles are read,
 // also where fewer pixels are wanted.
@@ -55,7 +23,20 @@ struct window_source {
   int tap_count;
 };
 
-// `channels` outputs of vectors * vec_lanes pixels, of which `pixels` are stored.
+// Stores a row's next `pixels` sums: all of them, or the first of the last tile.
+template <int vectors, typename Value>
+void store_tile(const vec<Value> (&sums)[vectors], Value* to, int pixels) {
+  constexpr int lanes = lanes_of<Value>;
+  if (pixels >= vectors * lanes) {
+    unrolled<vectors>([&](auto v) { vec_store(to + v * lanes, sums[v]); });
+  } else {
+    Value rest[vectors * lanes];
+    unrolled<vectors>([&](auto v) { vec_store(rest + v * lanes, sums[v]); });
+    std::memcpy(to, rest, pixels * sizeof(Value));
+  }
+}
+
+// `channels` outputs of as many vectors of pixels, of which `pixels` are stored.
 // The weights of each place lie side by side, an output channel each.
 template <typename Arithmetic, int channels, int vectors>
 void sum_tile(const window_source<typename Arithmetic::value>& in,
@@ -71,7 +52,7 @@ void sum_tile(const window_source<typename Arithmetic::value>& in,
     for (int t = 0; t < in.tap_count; ++t, w += channels) {
       const Value* from = plane + in.taps[t];
       vec<Value> x[vectors];
-      unrolled<vectors>([&](auto v) { x[v] = vec_load(from + v * vec_lanes); });
+      unrolled<vectors>([&](auto v) { x[v] = vec_load(from + v * lanes_of<Value>); });
       unrolled<channels>([&](auto o) {
         const vec<Value> factor = vec_all(w[o]);
         unrolled<vectors>(
@@ -79,16 +60,7 @@ void sum_tile(const window_source<typename Arithmetic::value>& in,
       });
     }
   }
-  unrolled<channels>([&](auto o) {
-    Value* to = output + o * out_plane;
-    if (pixels == vectors * vec_lanes) {
-      unrolled<vectors>([&](auto v) { vec_store(to + v * vec_lanes, sums[o][v]); });
-    } else {
-      Value rest[vectors * vec_lanes];
-      unrolled<vectors>([&](auto v) { vec_store(rest + v * vec_lanes, sums[o][v]); });
-      std::memcpy(to, rest, pixels * sizeof(Value));
-    }
-  });
+  unrolled<channels>([&](auto o) { store_tile(sums[o], output + o * out_plane, pixels); });
 }
 
 // One row of `channels` outputs.
@@ -96,18 +68,19 @@ template <typename Arithmetic, int channels>
 void sum_row(const window_source<typename Arithmetic::value>& in,
              const typename Arithmetic::value* weights, const typename Arithmetic::value* bias,
              typename Arithmetic::value* output, int64_t out_plane, int width) {
+  using Value = typename Arithmetic::value;
+  constexpr int tile = wide_tile<Value>;
   auto at = in;
   int x = 0;
   if constexpr (channels == 1) {  // there are registers for more pixels
-    for (; width - x >= 2 * wide_tile; x += 2 * wide_tile) {
+    for (; width - x >= 2 * tile; x += 2 * tile) {
       at.input = in.input + x;
-      sum_tile<Arithmetic, 1, 4>(at, weights, bias, output + x, out_plane, 2 * wide_tile);
+      sum_tile<Arithmetic, 1, 4>(at, weights, bias, output + x, out_plane, 2 * tile);
     }
   }
-  for (; width - x > vec_lanes; x += wide_tile) {
+  for (; width - x > lanes_of<Value>; x += tile) {
     at.input = in.input + x;
-    sum_tile<Arithmetic, channels, 2>(at, weights, bias, output + x, out_plane,
-                                      std::min(width - x, wide_tile));
+    sum_tile<Arithmetic, channels, 2>(at, weights, bias, output + x, out_plane, width - x);
   }
   if (x < width) {
     at.input = in.input + x;
@@ -127,10 +100,31 @@ row_function<typename Arithmetic::value> find_row_function(int wanted) {
   return &sum_row<Arithmetic, channels>;
 }
 
-#if defined(__aarch64__)
-template <>
-row_function<float> find_row_function<native_half_arithmetic>(int wanted);
-#endif
+// One row of one output with nine taps of one channel: its weights stay in registers.
+template <typename Arithmetic>
+void sum_nine_taps(const typename Arithmetic::value* input, const int* taps,
+                   const typename Arithmetic::value* weights, typename Arithmetic::value bias,
+                   typename Arithmetic::value* output, int width) {
+  using Value = typename Arithmetic::value;
+  vec<Value> w[9];
+  unrolled<9>([&](auto t) { w[t] = vec_all(weights[t]); });
+  const auto tile = [&]<int vectors>(std::integral_constant<int, vectors>, int x) {
+    vec<Value> sums[vectors];
+    unrolled<vectors>([&](auto v) { sums[v] = vec_all(bias); });
+    unrolled<9>([&](auto t) {
+      const Value* from = input + taps[t] + x;
+      unrolled<vectors>([&](auto v) {
+        sums[v] = Arithmetic::add_product(vec_load(from + v * lanes_of<Value>), w[t], sums[v]);
+      });
+    });
+    store_tile(sums, output + x, width - x);
+  };
+  int x = 0;
+  for (; width - x > 2 * lanes_of<Value>; x += 4 * lanes_of<Value>) {
+    tile(std::integral_constant<int, 4>{}, x);
+  }
+  for (; x < width; x += lanes_of<Value>) tile(std::integral_constant<int, 1>{}, x);
+}
 
 // Rows of `width` outputs, `in_row` elements apart in the input.
 struct row_grid {
@@ -138,24 +132,32 @@ struct row_grid {
   int64_t in_row;
 };
 
+// Weights of `group` output channels at a time, which lie side by side for each place.
+// weight(channel, place); place counts input channels and taps.
+template <typename Value, typename Weight>
+void pack_weights(int out_channels, int places, int group, Weight&& weight, Value* packed) {
+  for (int o = 0; o < out_channels; o += group) {
+    const int count = std::min(out_channels - o, group);
+    for (int k = 0; k < count; ++k) {
+      for (int i = 0; i < places; ++i) packed[int64_t{i} * count + k] = weight(o + k, i);
+    }
+    packed += int64_t{places} * count;
+  }
+}
+
 // Computes all rows of all output channels, a few channels at a time.
-//   weight(channel, place)   place counts input channels and taps
+//   packed                   weights from pack_weights() in groups of block_channels
 //   bias(channel)            what a sum starts from
 //   sink.row(channel, y)     where a row's sums go; the next channel's follow sink.plane later
 //   sink.finish(channel, count, y)  takes the finished rows of `count` channels
-//   packed                   room for block_channels weights of each place
-template <typename Arithmetic, typename Weight, typename Bias, typename Sink>
+template <typename Arithmetic, typename Bias, typename Sink>
 void sum_windows(const window_source<typename Arithmetic::value>& source, const row_grid& grid,
-                 int out_channels, Weight&& weight, Bias&& bias, Sink&& sink,
-                 typename Arithmetic::value* packed) {
-  const int places = source.channels * source.tap_count;
+                 int out_channels, const typename Arithmetic::value* packed, Bias&& bias,
+                 Sink&& sink) {
   for (int o = 0; o < out_channels; o += block_channels) {
     const int count = std::min(out_channels - o, block_channels);
     typename Arithmetic::value first[block_channels];
-    for (int k = 0; k < count; ++k) {
-      first[k] = bias(o + k);
-      for (int i = 0; i < places; ++i) packed[int64_t{i} * count + k] = weight(o + k, i);
-    }
+    for (int k = 0; k < count; ++k) first[k] = bias(o + k);
     const auto row = find_row_function<Arithmetic>(count);
     auto at = source;
     for (int y = 0; y < grid.rows; ++y) {
@@ -163,5 +165,6 @@ void sum_windows(const window_source<typename Arithmetic::value>& source, const 
       row(at, packed, first, sink.row(o, y), sink.plane, grid.width);
       sink.finish(o, count, y);
     }
+    packed += int64_t{source.channels} * source.tap_count * count;
   }
 }

@@ -1,7 +1,8 @@
 // Transposed convolution: every input element spreads its window of weights over
 // the output.
 #include "nn/cpu/activation.h"
-#include "nn/cpu/conv/layer_window.h"
+#include "nn/cpu/conv/arm_halves.h"
+#include "nn/cpu/conv/layer.h"
 #include "nn/cpu/conv/windows.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/call.h"
@@ -21,6 +22,10 @@ struct deconvolution_layer : layer_window {
   }
 
   int taps() const { return kernel_h * kernel_w; }
+  // Whether windows lie side by side.
+  bool is_tiling() const {
+    return kernel_h == stride_h && kernel_w == stride_w && dilation_h == 1 && dilation_w == 1;
+  }
   // The pixels of a row that go through the taps of a common window together, where
   // that decides roundings; 0 for other windows.
   int pixels_at_once() const {
@@ -55,9 +60,7 @@ struct full_plane {
 struct stepwise_half_arithmetic {
   using value = float;
   static vec_f32 add_product(vec_f32 x, vec_f32 w, vec_f32 sum) {
-    sum = vec_fma(x, w, sum);
-    for (int i = 0; i < vec_lanes; ++i) sum[i] = round_to_f16(sum[i]);
-    return sum;
+    return vec_round_f16(vec_fma(x, w, sum));
   }
 };
 
@@ -106,15 +109,20 @@ class deconvolution {
   uint32_t run() {
     if (!find_constants()) return kelp_bad_argument;
     // Tiles may be read beyond the last element.
-    if (!input_.Allocate(nullptr, in_.dims.c * plane_ + tile) ||
-        !sums_.Allocate(nullptr, full_.size() + tile) ||
-        !packed_.Allocate(nullptr, int64_t{p_.taps()} * group_in_)) {
+    const bool tiling = p_.is_tiling();
+    const int64_t sums = tiling ? int64_t{block_channels} * in_.dims.w : full_.size() + tile;
+    if (!input_.Allocate(nullptr, in_.dims.c * plane_ + tile) || !sums_.Allocate(nullptr, sums) ||
+        !packed_.Allocate(nullptr, int64_t{p_.taps()} * group_in_ * (tiling ? group_out_ : 1))) {
       return kelp_no_memory;
     }
     for (int n = 0; n < out_.dims.n; ++n) {
       load(n);
+      if (tiling) {
+        for (int g = 0; g < p_.group; ++g) lay_tiles(n, g);
+        continue;
+      }
       for (int c = 0; c < out_.dims.c; ++c) {
-        const Value start = bias_ ? static_cast<Value>(bias_[c]) : Value{};
+        const Value start = start_of(c);
         std::fill_n(sums_.get(), full_.size(), start);
         spread(c);
         crop(n, c, start);
@@ -148,8 +156,7 @@ class deconvolution {
     } else {
       weight_plane_ = p_.taps();
       weight_row_ = p_.kernel_w;
-      weights_ = constant_values<Element>(call_.net, call_.layer, 0,
-                                          weight_plane_ * group_in_ * out_.dims.c);
+      weights_ = constant_weights(call_, weight_plane_ * group_in_ * out_.dims.c, &dense_);
       if (weights_) weight_zero_ = zero_point_of(*tensor_at(call_.net, consts, 0));
     }
     if (p_.bias_term) {
@@ -173,20 +180,85 @@ class deconvolution {
     return static_cast<Value>(element - zero);
   }
 
-  // The weights of an output channel: an input channel's lie side by side for each tap.
-  void pack_weights(int c) {
+  // Of an output channel, an input channel of its group, and a tap.
+  Value weight(int c, int i, int t) const {
     const int group = c / group_out_, member = c % group_out_;
-    for (int i = 0; i < group_in_; ++i) {
-      // Weights that come as an input count output channels fastest.
-      const int64_t pair = comes_in_ ? (int64_t{group} * group_in_ + i) * group_out_ + member
-                                     : int64_t{c} * group_in_ + i;
-      for (int t = 0; t < p_.taps(); ++t) {
-        packed_[int64_t{t} * group_in_ + i] = value_of(
-            weights_[pair * weight_plane_ + t / p_.kernel_w * weight_row_ + t % p_.kernel_w],
-            weight_zero_);
+    // Weights that come as an input count output channels fastest.
+    const int64_t pair = comes_in_ ? (int64_t{group} * group_in_ + i) * group_out_ + member
+                                   : int64_t{c} * group_in_ + i;
+    return value_of(
+        weights_[pair * weight_plane_ + t / p_.kernel_w * weight_row_ + t % p_.kernel_w],
+        weight_zero_);
+  }
+
+  Value start_of(int c) const { return bias_ ? static_cast<Value>(bias_[c]) : Value{}; }
+
+  // Windows that tile the output: each tap of each output channel is one output of a
+  // convolution by single pixels.
+  void lay_tiles(int n, int group) {
+    const int first = group * group_out_, taps = p_.taps(), width = in_.dims.w;
+    pack_weights(
+        group_out_ * taps, group_in_, block_channels,
+        [&](int output, int i) { return weight(first + output / taps, i, output % taps); },
+        packed_.get());
+    const auto multiply = [&]<typename Rounding>(Rounding, int column, int count) {
+      constexpr int no_offset[] = {0};
+      const Value* from = input_.get() + group * group_in_ * plane_ + column;
+      sum_windows<Rounding>(
+          {from, plane_, group_in_, no_offset, 1}, {in_.dims.h, count, width}, group_out_ * taps,
+          packed_.get(), [&](int output) { return start_of(first + output / taps); },
+          tile_sink{*this, n, first, column, count});
+    };
+    int eights = 0;
+    if constexpr (std::is_same_v<Element, f16>) {
+      // Pixels that fill no eight round otherwise.
+      const int at_once = p_.pixels_at_once();
+      eights = at_once ? width / at_once * at_once : 0;
+      if (eights && cpu_computes_halves()) {
+        multiply(arm_half_products{}, 0, eights);
+      } else if (eights) {
+        multiply(half_arithmetic{}, 0, eights);
       }
     }
+    if (eights < width) multiply(Arithmetic{}, eights, width - eights);
+    for (int c = first; c < first + group_out_; ++c) {
+      for (int y = 0; y < out_.dims.h; ++y) fill_uncovered(n, c, y, start_of(c));
+    }
   }
+
+  // Takes a row of each tap's outputs apart.
+  struct tile_sink {
+    Value* row(int, int) { return self.sums_.get(); }
+    void finish(int output, int channels, int y) {
+      const int taps = self.p_.taps(), step = self.p_.stride_w, width = self.out_.dims.w;
+      for (int k = 0; k < channels; ++k) {
+        const int t = (output + k) % taps;
+        const int to_y = y * self.p_.stride_h + t / step - self.p_.pad_top;
+        if (to_y < 0 || to_y >= self.out_.dims.h) continue;
+        const int left = column * step + t % step - self.p_.pad_left;
+        Element* to = self.out_.row(n, first + (output + k) / taps, to_y) + left;
+        const Value* from = self.sums_.get() + k * plane;
+        int x = left < 0 ? (step - 1 - left) / step : 0;
+        if (step == 2 && t % 2 == 0 && k + 1 < channels && x == 0) {
+          // With its neighbour in one go; what is left over of either follows alone.
+          const int pairs = std::min<int>(plane, (width - left) / 2);
+          for (; x < pairs; ++x) {
+            to[2 * x] = self.finish(from[x]);
+            to[2 * x + 1] = self.finish(from[plane + x]);
+          }
+          if (x < plane && left + 2 * x < width) to[2 * x] = self.finish(from[x]);
+          ++k;
+          continue;
+        }
+        const int end = std::min<int>(plane, (width - left + step - 1) / step);
+        for (; x < end; ++x) to[x * step] = self.finish(from[x]);
+      }
+    }
+
+    deconvolution& self;
+    int n, first, column;
+    int64_t plane;  // of the sums
+  };
 
   // A sum receives its products in the order of the input's rows, columns and channels.
   // Halves, which lose bits at every step, keep another order for common windows:
@@ -195,7 +267,9 @@ class deconvolution {
     constexpr bool halves = std::is_same_v<Element, f16>;
     const int at_once = halves ? p_.pixels_at_once() : 0;
     const int together = at_once ? 1 : group_in_, width = in_.dims.w;
-    pack_weights(c);
+    for (int t = 0; t < p_.taps(); ++t) {
+      for (int i = 0; i < group_in_; ++i) packed_[int64_t{t} * group_in_ + i] = weight(c, i, t);
+    }
     for (int i = 0; i < group_in_; i += together) {
       const Value* from = input_.get() + (c / group_out_ * group_in_ + i) * plane_;
       for (int y = 0; y < in_.dims.h; ++y, from += width) {
@@ -221,18 +295,23 @@ class deconvolution {
   void crop(int n, int c, Value start) {
     for (int y = 0; y < out_.dims.h; ++y) {
       Element* to = out_.row(n, c, y);
-      const int from_y = y + p_.pad_top;
-      // Output padding reaches beyond what any window covers.
-      const int covered =
-          from_y < full_.height ? std::clamp(full_.width - p_.pad_left, 0, out_.dims.w) : 0;
-      const Value* from = sums_.get() + int64_t{from_y} * full_.row;
+      const int covered = fill_uncovered(n, c, y, start);
+      const Value* from = sums_.get() + int64_t{y + p_.pad_top} * full_.row;
       int phase = p_.pad_left % full_.stride, column = p_.pad_left / full_.stride;
       for (int x = 0; x < covered; ++x) {
         to[x] = finish(from[phase * full_.phase + column]);
         if (++phase == full_.stride) phase = 0, ++column;
       }
-      std::fill(to + covered, to + out_.dims.w, finish(start));
     }
+  }
+
+  // Output padding reaches beyond what any window covers. Returns how much of a row is.
+  int fill_uncovered(int n, int c, int y, Value start) const {
+    const int covered =
+        y + p_.pad_top < full_.height ? std::clamp(full_.width - p_.pad_left, 0, out_.dims.w) : 0;
+    Element* to = out_.row(n, c, y);
+    std::fill(to + covered, to + out_.dims.w, finish(start));
+    return covered;
   }
 
   Element finish(Value sum) const {
@@ -252,6 +331,7 @@ class deconvolution {
   bool comes_in_ = false;
   int64_t weight_plane_ = 0, weight_row_ = 0;
   int32_t weight_zero_ = 0;
+  Scratch<Element> dense_;
   Scratch<Value> input_, sums_, packed_;
 };
 

@@ -35,9 +35,27 @@ struct requantisation {
   bool per_channel;  // else the first of each serves all
   uint8_t out_zero;
 
-  uint8_t operator()(int channel, int32_t sum) const {
+  uint8_t operator()(int channel, int64_t sum) const {
     const int k = per_channel ? channel : 0;
-    return clamp_u8(round_shift(int64_t{sum} * multipliers[k], shifts[k]) + out_zero);
+    const uint64_t product =
+        static_cast<uint64_t>(sum) * static_cast<uint64_t>(int64_t{multipliers[k]});
+    return clamp_u8(round_shift(static_cast<int64_t>(product), shifts[k]) + out_zero);
+  }
+  // The same of a whole row, without branches in the loop.
+  void convert(int channel, const uint32_t* sums, int count, uint8_t* to) const {
+    const int k = per_channel ? channel : 0, shift = shifts[k];
+    const int64_t multiplier = multipliers[k];
+    // Vectors shift only numbers without a sign: products lie above 2^62 for the while.
+    const uint64_t lift = (uint64_t{1} << 63) + (shift ? uint64_t{1} << (shift - 1) : 0);
+    const int64_t drop = out_zero - static_cast<int64_t>((uint64_t{1} << 63) >> shift);
+    for (int x = 0; x < count; ++x) {
+      const int64_t product = static_cast<int32_t>(sums[x]) * multiplier;
+      to[x] =
+          clamp_u8(static_cast<int64_t>((static_cast<uint64_t>(product) + lift) >> shift) + drop);
+    }
+  }
+  void convert(int channel, const uint64_t* sums, int count, uint8_t* to) const {
+    for (int x = 0; x < count; ++x) to[x] = (*this)(channel, static_cast<int64_t>(sums[x]));
   }
 };
 
@@ -65,6 +83,7 @@ struct conv_args {
   Element constant;  // for border::constant
   bool depthwise;
   requantisation quantised;  // 8-bit data
+  bool wide_sums;            // 8-bit data: sums may need more than 32 bits
   const half_order* halves;  // how 16-bit products are added up; null for in turn
 };
 

@@ -80,21 +80,15 @@ class general_convolution {
     const uint32_t inputs = call_.layer.inputs.count;
     weights_come_in_ = !quantised && inputs == 2;
     if (!quantised && inputs > 2) return false;
-    args_.weights = weights_come_in_ ? gather_weights(count)
-                                     : constant_values<Element>(call_.net, call_.layer, 0, count);
+    if (!weights_come_in_) {
+      args_.weights = constant_weights(call_, count, &dense_);
+    } else {
+      const kelp_tensor* tensor = bound_input(call_.net, call_.layer, 1);
+      if (!tensor || tensor->dtype != call_.in.dtype) return false;
+      args_.weights =
+          gather_weights(*tensor, reinterpret_cast<const Element*>(tensor->ptr), count, &dense_);
+    }
     return args_.weights;
-  }
-
-  // Their planes or rows may be padded: their values one behind the other.
-  const Element* gather_weights(int64_t count) {
-    const kelp_tensor* tensor = bound_input(call_.net, call_.layer, 1);
-    if (!tensor || tensor->dtype != call_.in.dtype) return nullptr;
-    const tensor_view<Element> weights(*tensor);
-    const kelp_dims& d = weights.dims;
-    if (int64_t{d.n} * d.c * d.h * d.w != count || !dense_.Allocate(nullptr, count)) return nullptr;
-    Element* to = dense_.get();
-    for_each_row(d, [&](int n, int c, int h) { to = std::copy_n(weights.row(n, c, h), d.w, to); });
-    return dense_.get();
   }
 
   bool find_bias() {
@@ -136,6 +130,9 @@ class general_convolution {
   bool find_border() {
     args_.constant = static_cast<uint8_t>(call_.in.zero_point);
     if (common_) return true;
+    constexpr int64_t largest_product = 255 * 255;
+    args_.wide_sums =
+        int64_t{args_.in_channels} * p_.kernel_h * p_.kernel_w > INT32_MAX / 2 / largest_product;
     constexpr border borders[] = {border::constant, border::reflect, border::symmetric,
                                   border::replicate};
     if (p_.border_type >= std::size(borders)) return false;
