@@ -16,7 +16,7 @@ void DetectFaces(benchmark::State& state) {
   for (auto _ : state) {
     FaceDetectHandle* detector = nullptr;
     const FaceDetectResult* faces = nullptr;
-    if (FaceDetect_Create(nullptr, &detector, 10) ||
+    if (FaceDetect_Create(&detector, 10) ||
         FaceDetect_Process(detector, kAllOrientations, kFaceDetectCheck, FaceMode::kSingle,
                            frame.get(), &faces, nullptr, nullptr)) {
       state.SkipWithError("detection failed");
@@ -30,9 +30,9 @@ void SegmentPortrait(benchmark::State& state) {
   TestImage frame(kWidth, kHeight, QVL_PAF_NV21), mask(kWidth / 4, kHeight / 4, QVL_PAF_GRAY);
   frame.FillNoise(1, 256);
   ModelRunner* runner = nullptr;
-  if (ModelRunner_Create(nullptr, kPortraitModel, &runner)) state.SkipWithError("no model");
+  if (ModelRunner_Create(kPortraitModel, &runner)) state.SkipWithError("no model");
   for (auto _ : state) {
-    if (SegmentPortrait(nullptr, frame.get(), mask.get(), 1, runner)) {
+    if (SegmentPortrait(frame.get(), mask.get(), 1, runner)) {
       state.SkipWithError("segmentation failed");
     }
   }

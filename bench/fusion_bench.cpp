@@ -38,9 +38,8 @@ void Fusion(benchmark::State& state) {
   map.Fill([](int, int, int) { return 128; });
   Image* const maps[] = {map.get(), map.get(), map.get()};
   for (auto _ : state) {
-    QHDR_FUSION_CTX* ctx =
-        CreateFusionContext(nullptr, nullptr, frames.list, frames.out.get(), maps, 2, 0,
-                            format == QVL_PAF_P010_LSB ? 10 : 8, mode, 0);
+    QHDR_FUSION_CTX* ctx = CreateFusionContext(nullptr, frames.list, frames.out.get(), maps, 2, 0,
+                                               format == QVL_PAF_P010_LSB ? 10 : 8, mode, 0);
     if (!ctx || FusionRun(ctx) != QHDR_OK || FusionUV(ctx) != QHDR_OK) std::abort();
     DestroyFusionContext(ctx);
   }
@@ -60,10 +59,10 @@ void MultiResFusion(benchmark::State& state) {
   mask.Fill([](int, int, int) { return 128; });
   const int32_t roles[11] = {0, 2, 0, 0, 1};
   for (auto _ : state) {
-    if (MultiResFusionY(nullptr, nullptr, frames.list, frames.out.get(), roles, mask.get(),
-                        mask.get()) != QHDR_OK ||
-        MultiResFusionUV(nullptr, nullptr, frames.list, frames.out.get(), roles, mask.get(),
-                         mask.get(), mask.get()) != QHDR_OK) {
+    if (MultiResFusionY(nullptr, frames.list, frames.out.get(), roles, mask.get(), mask.get()) !=
+            QHDR_OK ||
+        MultiResFusionUV(nullptr, frames.list, frames.out.get(), roles, mask.get(), mask.get(),
+                         mask.get()) != QHDR_OK) {
       std::abort();
     }
   }
@@ -82,7 +81,7 @@ void EnhanceColours(benchmark::State& state) {
       return plane == 0 ? 880 + y % 64 : x % 2 ? 480 : 640;
     });
     state.ResumeTiming();
-    if (EnhanceBlueSky(nullptr, nullptr, frame.get(), dark.get(), 10) != QHDR_OK) std::abort();
+    if (EnhanceBlueSky(nullptr, frame.get(), dark.get(), 10) != QHDR_OK) std::abort();
   }
   state.SetItemsProcessed(state.iterations() * kPixels);
 }

@@ -63,7 +63,7 @@ void DetectInMode1(benchmark::State& state) {
   Burst& burst = TheBurst();
   GhostRectList rects;
   for (auto _ : state) {
-    Check(calcHighGhostRect(nullptr, burst.normal.small.get(), burst.low.small.get(), {}, &rects));
+    Check(calcHighGhostRect(burst.normal.small.get(), burst.low.small.get(), {}, &rects));
   }
   state.counters["ghosts"] = rects.count;
 }
@@ -76,12 +76,11 @@ void DetectInMode3(benchmark::State& state) {
   int64_t flag;
   for (auto _ : state) {
     separate.count = overlapping.count = 0;
-    Check(
-        DeghostDiffMap(nullptr, burst.normal.small.get(), burst.second.small.get(), diffMap.get()));
-    Check(ScaleDiffImg(nullptr, diffMap.get(), burst.normal.small.get(), &high, &others, &flag));
-    Check(AddOverGhost(nullptr, burst.normal.small.get(), burst.over.small.get(), diffMap.get(),
+    Check(DeghostDiffMap(burst.normal.small.get(), burst.second.small.get(), diffMap.get()));
+    Check(ScaleDiffImg(diffMap.get(), burst.normal.small.get(), &high, &others, &flag));
+    Check(AddOverGhost(burst.normal.small.get(), burst.over.small.get(), diffMap.get(),
                        overMap.get(), burst.normal.hist, burst.over.hist));
-    Check(GhostRectsFromMask(nullptr, overMap.get(), &separate, &overlapping, high, others));
+    Check(GhostRectsFromMask(overMap.get(), &separate, &overlapping, high, others));
   }
   state.counters["ghosts"] = high.count + others.count;
 }
@@ -95,13 +94,12 @@ void DetectInMode4(benchmark::State& state) {
   int64_t giveUp = 0;
   for (auto _ : state) {
     LumTorrent lum = {};
-    Check(
-        CalcLumTorrent(nullptr, burst.normal.small.get(), burst.low.small.get(), &lum, 8, nullptr));
-    Check(CalcDiffMap(nullptr, burst.normal.small.get(), burst.low.small.get(), diffMap.get(),
+    Check(CalcLumTorrent(burst.normal.small.get(), burst.low.small.get(), &lum, 8, nullptr));
+    Check(CalcDiffMap(burst.normal.small.get(), burst.low.small.get(), diffMap.get(),
                       strength.get(), 4, lum, scene, nullptr));
-    Check(SGR_BuildGhostMaps(nullptr, diffMap.get(), burst.normal.small.get(),
-                             burst.low.small.get(), faces.get(), portrait.get(), lum, weight.get(),
-                             &high, &others, &giveUp, 4, scene));
+    Check(SGR_BuildGhostMaps(diffMap.get(), burst.normal.small.get(), burst.low.small.get(),
+                             faces.get(), portrait.get(), lum, weight.get(), &high, &others,
+                             &giveUp, 4, scene));
     SplitRectsByMaskCount(faces.get(), &high, &masked);
   }
   state.counters["ghosts"] = high.count + others.count;
@@ -120,10 +118,9 @@ void MaskFrame(benchmark::State& state) {
   TestImage bgr(kSmallWidth, kSmallHeight, QVL_PAF_BGR24, 0);
   SmallMask weight, mask, diffMap, overMap;
   for (auto _ : state) {
-    Check(construct_diffMask(nullptr, burst.normal.small.get(), frame.small.get(),
-                             burst.normal.mean, frame.mean, burst.normal.hist, frame.hist,
-                             bgr.get(), bgr.get(), weight.get(), mask.get(), diffMap.get(),
-                             overMap.get()));
+    Check(construct_diffMask(burst.normal.small.get(), frame.small.get(), burst.normal.mean,
+                             frame.mean, burst.normal.hist, frame.hist, bgr.get(), bgr.get(),
+                             weight.get(), mask.get(), diffMap.get(), overMap.get()));
   }
 }
 BENCHMARK(MaskFrame)
@@ -139,7 +136,7 @@ void MarkZigzag(benchmark::State& state) {
   TestImage small(kSmallWidth, kSmallHeight, QVL_PAF_YUV444P, 0),
       out(kWidth, kHeight, QVL_PAF_GRAY, 0), scratch(kWidth, kHeight, QVL_PAF_NV12, 0);
   for (auto _ : state) {
-    Check(ZigzagMask(nullptr, burst.normal.full.get(), small.get(), 2, out.get(), scratch.get()));
+    Check(ZigzagMask(burst.normal.full.get(), small.get(), 2, out.get(), scratch.get()));
   }
 }
 BENCHMARK(MarkZigzag)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
@@ -161,8 +158,8 @@ void RepairCrop(benchmark::State& state) {
   offsets[500] = 50;
   mask.Fill([](int, int, int) { return 255; });
   for (auto _ : state) {
-    Check(RepairWarpByRef(nullptr, normal.get(), second.get(), mask.get(), offsets.data(),
-                          offsets.data(), 16, burst.normal.hist, burst.second.hist));
+    Check(RepairWarpByRef(normal.get(), second.get(), mask.get(), offsets.data(), offsets.data(),
+                          16, burst.normal.hist, burst.second.hist));
   }
   state.SetItemsProcessed(state.iterations() * Width(kRect) * Height(kRect));
 }
@@ -176,10 +173,10 @@ void BlendRegion(benchmark::State& state) {
   Crop out(burst.normal);
   for (auto _ : state) {
     Check(state.range(0)
-              ? NoHigh_BlendLowImgRect(nullptr, burst.normal.full.get(), burst.low.full.get(),
-                                       ghosts.get(), out.get(), kRect, {4, 9, 248, 120}, 0)
-              : High_BlendNormImgRect(nullptr, burst.normal.full.get(), burst.low.full.get(),
-                                      ghosts.get(), out.get(), kRect, {4, 9, 248, 120}));
+              ? NoHigh_BlendLowImgRect(burst.normal.full.get(), burst.low.full.get(), ghosts.get(),
+                                       out.get(), kRect, {4, 9, 248, 120}, 0)
+              : High_BlendNormImgRect(burst.normal.full.get(), burst.low.full.get(), ghosts.get(),
+                                      out.get(), kRect, {4, 9, 248, 120}));
   }
   state.SetItemsProcessed(state.iterations() * Width(kRect) * Height(kRect));
 }

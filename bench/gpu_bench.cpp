@@ -33,12 +33,12 @@ struct Stage {
   Stage() {
     SetOclMemoryMode(handle, kCopiedFrames);
     for (SvmImageGuard& frame : frames) {
-      Check(CreateSvmImage(nullptr, kWidth, kHeight, QVL_PAF_NV12, frame.out()));
+      Check(CreateSvmImage(kWidth, kHeight, QVL_PAF_NV12, frame.out()));
     }
     for (SvmImageGuard& plane : planes) {
-      Check(CreateSvmImage(nullptr, kWidth, kHeight, QVL_PAF_GRAY, plane.out()));
+      Check(CreateSvmImage(kWidth, kHeight, QVL_PAF_GRAY, plane.out()));
     }
-    Check(CreateSvmImage(nullptr, kSmallWidth, kSmallHeight, QVL_PAF_GRAY, small.out()));
+    Check(CreateSvmImage(kSmallWidth, kSmallHeight, QVL_PAF_GRAY, small.out()));
     Noise noise(1);
     for (int i = 0; i < 3; ++i) {
       for (int k = 0; k < 2; ++k) {
@@ -51,14 +51,14 @@ struct Stage {
     }
   }
   ~Stage() {
-    for (SvmImageGuard& frame : frames) ReleaseSvmImage(nullptr, frame.out());
-    for (SvmImageGuard& plane : planes) ReleaseSvmImage(nullptr, plane.out());
-    ReleaseSvmImage(nullptr, small.out());
+    for (SvmImageGuard& frame : frames) ReleaseSvmImage(frame.out());
+    for (SvmImageGuard& plane : planes) ReleaseSvmImage(plane.out());
+    ReleaseSvmImage(small.out());
     DestroyHdrOcl(handle);
   }
 
   LogCapture log;
-  OCLHandle* handle = CreateHdrOcl(nullptr, 0);
+  OCLHandle* handle = CreateHdrOcl(0);
   SvmImageGuard frames[4];
   SvmImageGuard planes[2];
   SvmImageGuard small;
@@ -74,7 +74,7 @@ void Run(benchmark::State& state, Function&& stage) {
 
 void OpenDevice(benchmark::State& state) {
   LogCapture log;
-  for (auto _ : state) DestroyHdrOcl(CreateHdrOcl(nullptr, 0));
+  for (auto _ : state) DestroyHdrOcl(CreateHdrOcl(0));
 }
 
 void EnlargeMask(benchmark::State& state) {
@@ -108,8 +108,8 @@ void Warp(benchmark::State& state) {
   Noise noise(2);
   for (int32_t& offset : offsets) offset = noise.Below(9) - 4;
   Run(state, [&] {
-    return GpuWarpByMotionField(s.handle, nullptr, s.frames[0].get(), 0, s.frames[1].get(),
-                                offsets.data(), offsets.data(), 16);
+    return GpuWarpByMotionField(s.handle, s.frames[0].get(), 0, s.frames[1].get(), offsets.data(),
+                                offsets.data(), 16);
   });
 }
 
@@ -125,7 +125,7 @@ void CropResize(benchmark::State& state) {
   Stage s;
   Run(state, [&] {
     int32_t crop[] = {20, 20, kWidth - 20, kHeight - 20};
-    return GpuCropResize(s.handle, nullptr, s.frames[0].get(), 0, s.frames[1].get(), 0, crop);
+    return GpuCropResize(s.handle, s.frames[0].get(), 0, s.frames[1].get(), 0, crop);
   });
 }
 
@@ -141,8 +141,8 @@ void LowChroma(benchmark::State& state) {
   const uint32_t fds[3] = {};
   const int32_t roles[] = {0, 1, 2};
   Run(state, [&] {
-    return GpuLowUVAdjust(nullptr, s.handle, frames, fds, s.frames[3].get(), 0, roles,
-                          s.planes[0].get(), s.planes[1].get());
+    return GpuLowUVAdjust(s.handle, frames, fds, s.frames[3].get(), 0, roles, s.planes[0].get(),
+                          s.planes[1].get());
   });
 }
 
@@ -154,8 +154,7 @@ void FusePair(benchmark::State& state) {
   const uint32_t fds[2] = {};
   Run(state, [&]() -> int {
     const std::unique_ptr<QHDR_FUSION_CTX, decltype(&DestroyGpuFusionContext)> ctx(
-        CreateGpuFusionContext(nullptr, s.handle, frames, fds, s.frames[2].get(), 0, maps, 2, 0, 8,
-                               3, 0),
+        CreateGpuFusionContext(s.handle, frames, fds, s.frames[2].get(), 0, maps, 2, 0, 8, 3, 0),
         &DestroyGpuFusionContext);
     if (!ctx) return QHDR_ERR_NO_MEMORY;
     ctx->refMapImage = s.small.get();
@@ -174,7 +173,7 @@ void FuseThree(benchmark::State& state) {
   const int32_t roles[11] = {0, 1, 2, 0, 0, 0, 0, 3, 4};
   const QHDR_FACE faces = {1, nullptr, nullptr};
   Run(state, [&] {
-    return GpuFusionNormLowOver(nullptr, s.handle, frames, fds, s.frames[3].get(), 0, roles,
+    return GpuFusionNormLowOver(s.handle, frames, fds, s.frames[3].get(), 0, roles,
                                 s.planes[1].get(), &faces, s.small.get());
   });
 }

@@ -71,8 +71,7 @@ BENCHMARK(Dilate)->UseRealTime();
 void Box(benchmark::State& state) {
   const int r = static_cast<int>(state.range(0));
   Measure<uint8_t>(state, [=](auto* src, auto* dst) {
-    benchmark::DoNotOptimize(
-        BoxFilterU8(nullptr, src, dst, kWidth, kHeight, kWidth, kWidth, r, nullptr, 1));
+    benchmark::DoNotOptimize(BoxFilterU8(src, dst, kWidth, kHeight, kWidth, kWidth, r, nullptr, 1));
   });
 }
 BENCHMARK(Box)->Arg(1)->Arg(8)->Arg(64)->UseRealTime();
@@ -80,22 +79,22 @@ BENCHMARK(Box)->Arg(1)->Arg(8)->Arg(64)->UseRealTime();
 void Maximum(benchmark::State& state) {
   const int r = static_cast<int>(state.range(0));
   Measure<uint8_t>(state, [=](auto* src, auto* dst) {
-    if (maxfilter_radius(nullptr, src, dst, kWidth, kHeight, kWidth, r)) std::abort();
+    if (maxfilter_radius(src, dst, kWidth, kHeight, kWidth, r)) std::abort();
   });
 }
 BENCHMARK(Maximum)->Arg(1)->Arg(8)->Arg(24)->UseRealTime();
 
 void Guided(benchmark::State& state) {
   Measure<int16_t>(state, [](auto* src, auto* dst) {
-    benchmark::DoNotOptimize(GuidedFilter16(nullptr, src, src, dst, kWidth, kHeight, kWidth, kWidth,
-                                            kWidth, 8, nullptr, 4));
+    benchmark::DoNotOptimize(
+        GuidedFilter16(src, src, dst, kWidth, kHeight, kWidth, kWidth, kWidth, 8, nullptr, 4));
   });
 }
 BENCHMARK(Guided)->UseRealTime();
 
 void Median(benchmark::State& state) {
   Measure<float>(state, [](auto* src, auto* dst) {
-    if (medianfilter_5x5(nullptr, src, dst, kWidth, kHeight, kWidth, 0)) std::abort();
+    if (medianfilter_5x5(src, dst, kWidth, kHeight, kWidth, 0)) std::abort();
   });
 }
 BENCHMARK(Median)->UseRealTime();
@@ -115,7 +114,7 @@ void LocalContrast(benchmark::State& state) {
     in.pitch[0] = 2 * kWidth;
     Image out = in;
     out.plane[0] = reinterpret_cast<uint8_t*>(dst);
-    benchmark::DoNotOptimize(CLAHE(nullptr, &in, &out, &mask, 2, 10, 4));
+    benchmark::DoNotOptimize(CLAHE(&in, &out, &mask, 2, 10, 4));
   });
 }
 BENCHMARK(LocalContrast)->UseRealTime();

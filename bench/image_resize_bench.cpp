@@ -89,7 +89,7 @@ void CropResize(benchmark::State& state) {
   src.FillNoise(1, 256);
   for (auto _ : state) {
     Rect rect = {kWidth / 20, kHeight / 20, kWidth - kWidth / 20, kHeight - kHeight / 20};
-    if (ImageResizeBasedRect(nullptr, nullptr, src.get(), dst.get(), &rect) != QHDR_OK) {
+    if (ImageResizeBasedRect(src.get(), dst.get(), &rect) != QHDR_OK) {
       std::abort();
     }
   }

@@ -47,7 +47,7 @@ void LocalAlign(benchmark::State& state) {
   const int meanRef = mean(*pair.reference, histRef);
   const int meanFrame = mean(*pair.frame, histFrame);
   for (auto _ : state) {
-    if (LocalAlignTask(nullptr, pair.reference.get(), pair.frame.get(), meanRef, meanFrame, histRef,
+    if (LocalAlignTask(pair.reference.get(), pair.frame.get(), meanRef, meanFrame, histRef,
                        histFrame, pair.offX.data(), pair.offY.data(), 16)) {
       state.SkipWithError("failed");
     }
@@ -58,8 +58,8 @@ void LocalAlign(benchmark::State& state) {
 void MotionField(benchmark::State& state) {
   FramePair pair(0);
   for (auto _ : state) {
-    if (CalcMotionField(nullptr, pair.reference.get(), pair.frame.get(), pair.offX.data(),
-                        pair.offY.data(), 16, 1, nullptr, 0, 1, 16)) {
+    if (CalcMotionField(pair.reference.get(), pair.frame.get(), pair.offX.data(), pair.offY.data(),
+                        16, 1, nullptr, 0, 1, 16)) {
       state.SkipWithError("failed");
     }
   }

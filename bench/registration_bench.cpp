@@ -39,8 +39,8 @@ void AlignFrame(benchmark::State& state) {
   for (auto _ : state) {
     GlobalTransform transform;
     int32_t failed = 0;
-    const int code = GlobalAlignTask(nullptr, small[0].image.get(), small[1].image.get(),
-                                     output.get(), small[0].mean, small[1].mean, small[0].histogram,
+    const int code = GlobalAlignTask(small[0].image.get(), small[1].image.get(), output.get(),
+                                     small[0].mean, small[1].mean, small[0].histogram,
                                      small[1].histogram, &transform, &failed, nullptr);
     if (code || failed) state.SkipWithError("not aligned");
   }
@@ -58,8 +58,7 @@ void WarpFrame(benchmark::State& state) {
   TransformToBlockOffsets(turned, offX.data(), offY.data(), columns, rows, 16);
   Image* target = state.range(0) ? nullptr : dst.get();
   for (auto _ : state) {
-    const int code =
-        WarpByMotionField(nullptr, src.get(), target, offX.data(), offY.data(), 16, nullptr);
+    const int code = WarpByMotionField(src.get(), target, offX.data(), offY.data(), 16, nullptr);
     if (code) state.SkipWithError("warp failed");
   }
   state.SetItemsProcessed(state.iterations() * kWidth * kHeight);

@@ -16,7 +16,7 @@ int AlignSmallCopies(Run& run) {
   const Frame& anchor = *run.anchor;
   return ForEachFrame(run.Frames(), [&](Frame& frame) -> int {
     if (&frame == &anchor) return QHDR_OK;
-    return GlobalAlignTask(nullptr, anchor.small.get(), frame.small.get(), frame.aligned.get(),
+    return GlobalAlignTask(anchor.small.get(), frame.small.get(), frame.aligned.get(),
                            anchor.meanLuma, frame.meanLuma, anchor.hist, frame.hist,
                            &frame.transform, &frame.alignFailed, &frame.valid);
   });
@@ -40,8 +40,8 @@ int WarpByBlocks(Run& run, std::span<Frame* const> frames) {
   for (Frame* frame : frames) {
     if (frame == run.anchor) continue;
     Image* warped = run.inPlace ? nullptr : run.workFrame.get();
-    QHDR_TRY(WarpByMotionField(nullptr, frame->image, warped, frame->blockX.get(),
-                               frame->blockY.get(), kBlock, nullptr));
+    QHDR_TRY(WarpByMotionField(frame->image, warped, frame->blockX.get(), frame->blockY.get(),
+                               kBlock, nullptr));
     if (!run.inPlace) {  // the working copies change places, which saves copying back
       std::swap(*frame->copy.out(), *run.workFrame.out());
       frame->image = frame->copy.get();
@@ -56,7 +56,7 @@ class ByteLuma {
   int Open(const Image& frame) {
     image_ = &frame;
     if (!IsTenBitFrame(frame.format)) return QHDR_OK;
-    QHDR_TRY(CreateImage(gray_.out(), frame.width, frame.height, QVL_PAF_GRAY, nullptr));
+    QHDR_TRY(CreateImage(gray_.out(), frame.width, frame.height, QVL_PAF_GRAY));
     S16ToU8RoundShift(Row<int16_t>(frame, 0, 0), frame.width, frame.height,
                       PitchIn<int16_t>(frame, 0), gray_->plane[0], gray_->pitch[0], 2);
     image_ = gray_.get();
@@ -77,7 +77,7 @@ int FindBlocks(const Run& run, std::span<Frame* const> frames) {
     if (&frame == &anchor) return QHDR_OK;
     ByteLuma luma;
     QHDR_TRY(luma.Open(*frame.image));
-    return LocalAlignTask(nullptr, anchorLuma.get(), luma.get(), anchor.meanLuma, frame.meanLuma,
+    return LocalAlignTask(anchorLuma.get(), luma.get(), anchor.meanLuma, frame.meanLuma,
                           anchor.hist, frame.hist, frame.blockX.get(), frame.blockY.get(), kBlock);
   });
 }
@@ -121,7 +121,7 @@ int WarpFrames(Run& run) { return WarpByBlocks(run, run.Frames()); }
 
 int StartWarpingLow(Run& run) {
   run.beside.Start([&run] {
-    return GpuWarpByMotionField(run.ocl, nullptr, run.low.image, run.low.fd, run.workFrame.get(),
+    return GpuWarpByMotionField(run.ocl, run.low.image, run.low.fd, run.workFrame.get(),
                                 run.low.blockX.get(), run.low.blockY.get(), kBlock);
   });
   return QHDR_OK;

@@ -30,9 +30,9 @@ int QHDR_CreateEngine(Engine** out, uint32_t flag) {
   auto* engine = static_cast<Engine*>(MMemAlloc(nullptr, sizeof(Engine)));
   if (!engine) return QHDR_ERR_NO_MEMORY;
   *engine = {};
-  engine->ocl = CreateHdrOcl(nullptr, flag);
-  const int code = engine->ocl ? ModelRunner_Create(nullptr, kPortraitModel, &engine->modelRunner)
-                               : QHDR_ERR_OCL_INIT;
+  engine->ocl = CreateHdrOcl(flag);
+  const int code =
+      engine->ocl ? ModelRunner_Create(kPortraitModel, &engine->modelRunner) : QHDR_ERR_OCL_INIT;
   if (code != QHDR_OK) {
     QHDR_DestroyEngine(engine);
     return code;

@@ -51,8 +51,7 @@ int Crop8Bit(Run& run) {
     return QHDR_OK;
   }
   QHDR_TRY(KeepUncropped(run));
-  return GpuCropResize(run.ocl, nullptr, run.low.image, run.low.fd, run.output, run.outputFd,
-                       &area.left);
+  return GpuCropResize(run.ocl, run.low.image, run.low.fd, run.output, run.outputFd, &area.left);
 }
 int Crop10Bit(Run& run) {
   Rect area = CommonArea(run);
@@ -61,7 +60,7 @@ int Crop10Bit(Run& run) {
     return QHDR_OK;
   }
   QHDR_TRY(KeepUncropped(run));
-  return ImageResizeBasedRect(run.ocl, nullptr, run.low.image, run.output, &area);
+  return ImageResizeBasedRect(run.low.image, run.output, &area);
 }
 
 // Brings the result into the caller's output, which may be one pixel larger.
@@ -83,16 +82,16 @@ int HandOver(const Run& run) {
 
 int Finish8Bit(Run& run) {
   QHDR_TRY(Crop8Bit(run));
-  QHDR_TRY(EnhanceBlueSkyGpu(nullptr, run.ocl, run.output, run.outputFd, run.low.image,
-                             run.capture.sceneType));
+  QHDR_TRY(
+      EnhanceBlueSkyGpu(run.ocl, run.output, run.outputFd, run.low.image, run.capture.sceneType));
   return HandOver(run);
 }
 
 int Finish10Bit(Run& run) {
   constexpr int kContrastTiles = 4;
-  QHDR_TRY(CLAHE(nullptr, run.output, run.output, run.people.portraits.get(), kSmallShift,
-                 run.bitDepth, kContrastTiles));
+  QHDR_TRY(CLAHE(run.output, run.output, run.people.portraits.get(), kSmallShift, run.bitDepth,
+                 kContrastTiles));
   QHDR_TRY(Crop10Bit(run));
-  QHDR_TRY(EnhanceBlueSky(nullptr, run.ocl, run.output, run.low.image, run.bitDepth));
+  QHDR_TRY(EnhanceBlueSky(run.ocl, run.output, run.low.image, run.bitDepth));
   return HandOver(run);
 }

@@ -30,8 +30,8 @@ int FuseThree(const Run& run, const Frame& third, int mode) {
   Image* const frames[] = {run.reference.image, run.low.image, third.image};
   Image* const maps[] = {run.reference.trust.get(), run.low.trust.get(), third.trust.get()};
   const std::unique_ptr<QHDR_FUSION_CTX, decltype(&DestroyFusionContext)> fusion(
-      CreateFusionContext(nullptr, run.ocl, frames, run.output, maps, kSmallShift, 0, run.bitDepth,
-                          mode, run.capture.sceneType),
+      CreateFusionContext(run.ocl, frames, run.output, maps, kSmallShift, 0, run.bitDepth, mode,
+                          run.capture.sceneType),
       &DestroyFusionContext);
   if (!fusion) return QHDR_ERR_NO_MEMORY;
   Complete(run, fusion.get());
@@ -68,18 +68,16 @@ int FuseWithOverOnGpu(Run& run) {
   const int32_t roles[] = {0, 1, 2, 0, 0, 0, 0, 3, 4};
   run.ocl->firstError = 0;
   QHDR_TRY(EnlargeMask(run, *run.low.trust, ghostMap));
-  QHDR_TRY(GpuFusionNormLowOver(nullptr, run.ocl, frames, fds, run.output, run.outputFd, roles,
-                                ghostMap, &run.people.found.list, run.people.portraits.get()));
+  QHDR_TRY(GpuFusionNormLowOver(run.ocl, frames, fds, run.output, run.outputFd, roles, ghostMap,
+                                &run.people.found.list, run.people.portraits.get()));
   QHDR_TRY(EnlargeMask(run, *run.people.portraits, plane));  // empty without faces
-  QHDR_TRY(GpuLowUVAdjust(nullptr, run.ocl, frames, fds, run.output, run.outputFd, roles, ghostMap,
-                          plane));
+  QHDR_TRY(GpuLowUVAdjust(run.ocl, frames, fds, run.output, run.outputFd, roles, ghostMap, plane));
   return run.ocl->firstError;  // of a step that the GPU fusions went on after
 }
 
 int FuseWithMiddleFinely(Run& run) {
   const auto enlarge = [&](const SvmImageGuard& mask, ImageGuard* full) -> int {
-    QHDR_TRY(
-        CreateImage(full->out(), run.output->width, run.output->height, QVL_PAF_GRAY, nullptr));
+    QHDR_TRY(CreateImage(full->out(), run.output->width, run.output->height, QVL_PAF_GRAY));
     Upscale(mask.get(), full->get(), kSmallShift);
     return QHDR_OK;
   };
@@ -89,8 +87,8 @@ int FuseWithMiddleFinely(Run& run) {
   QHDR_TRY(enlarge(run.people.portraits, &portraits));
   Image* const frames[] = {run.reference.image, run.middle.image, run.low.image};
   const int32_t roles[] = {0, 2, 0, 0, 1};
-  QHDR_TRY(MultiResFusionY(nullptr, run.ocl, frames, run.output, roles, low.get(), middle.get()));
-  return MultiResFusionUV(nullptr, run.ocl, frames, run.output, roles, low.get(), middle.get(),
+  QHDR_TRY(MultiResFusionY(run.ocl, frames, run.output, roles, low.get(), middle.get()));
+  return MultiResFusionUV(run.ocl, frames, run.output, roles, low.get(), middle.get(),
                           portraits.get());
 }
 
@@ -101,8 +99,8 @@ int FusePair(Run& run) {
   const uint32_t fds[] = {uint32_t(run.reference.fd), uint32_t(run.low.fd)};
   Image* const maps[] = {run.reference.trust.get(), run.low.trust.get()};
   const std::unique_ptr<QHDR_FUSION_CTX, decltype(&DestroyGpuFusionContext)> fusion(
-      CreateGpuFusionContext(nullptr, run.ocl, frames, fds, run.output, run.outputFd, maps,
-                             kSmallShift, 0, run.bitDepth, kTwoFrames, run.capture.sceneType),
+      CreateGpuFusionContext(run.ocl, frames, fds, run.output, run.outputFd, maps, kSmallShift, 0,
+                             run.bitDepth, kTwoFrames, run.capture.sceneType),
       &DestroyGpuFusionContext);
   if (!fusion) return QHDR_ERR_NO_MEMORY;
   Complete(run, fusion.get());

@@ -23,9 +23,8 @@ void EnlargeRects(Run& run) {
 int CompareWithEqual(Run& run) {
   Ghosts& ghosts = run.ghosts;
   const Image* reference = run.reference.small.get();
-  QHDR_TRY(DeghostDiffMap(nullptr, reference, run.equal.aligned.get(), ghosts.map.get()));
-  return ScaleDiffImg(nullptr, ghosts.map.get(), reference, &ghosts.bright, &ghosts.others,
-                      nullptr);
+  QHDR_TRY(DeghostDiffMap(reference, run.equal.aligned.get(), ghosts.map.get()));
+  return ScaleDiffImg(ghosts.map.get(), reference, &ghosts.bright, &ghosts.others, nullptr);
 }
 
 // A large difference may be a person who was not reported: then it is worth looking
@@ -36,18 +35,17 @@ int FindMovedFaces(Run& run) {
   const QHDR_FACE& faces = people.found.list;
   if (faces.count == 0) {
     int64_t large = 0;
-    QHDR_TRY(HasLargeMaskRegion(nullptr, &map, map.width * map.height / 8, &large));
+    QHDR_TRY(HasLargeMaskRegion(&map, map.width * map.height / 8, &large));
     // The run can do without faces, so a failed search doesn't end it.
     if (large) (void)MaskPeople(run, FaceSource::kDetected);
   }
   if (faces.count == 0) return QHDR_OK;
   constexpr int kPortrait = 128;
   ImageGuard portrait;  // 0/255
-  QHDR_TRY(CreateImage(portrait.out(), map.width, map.height, QVL_PAF_GRAY, nullptr));
+  QHDR_TRY(CreateImage(portrait.out(), map.width, map.height, QVL_PAF_GRAY));
   Threshold(people.portraits.get(), portrait.get(), kPortrait);
-  return RefineDiffMapByFaces(nullptr, run.reference.small.get(), portrait.get(),
-                              people.faces.get(), people.movedFaces.get(), &map, &faces,
-                              kSmallScale);
+  return RefineDiffMapByFaces(run.reference.small.get(), portrait.get(), people.faces.get(),
+                              people.movedFaces.get(), &map, &faces, kSmallScale);
 }
 
 }  // namespace
@@ -61,9 +59,9 @@ int FindGhostsByEqual(Run& run) {
 int FindGhostsByEqualAndOver(Run& run) {
   QHDR_TRY(CompareWithEqual(run));
   Ghosts& ghosts = run.ghosts;
-  QHDR_TRY(AddOverGhost(nullptr, run.reference.small.get(), run.over.aligned.get(),
-                        ghosts.map.get(), ghosts.overMap.get(), run.reference.hist, run.over.hist));
-  QHDR_TRY(GhostRectsFromMask(nullptr, ghosts.overMap.get(), &ghosts.overAlone, &ghosts.overToo,
+  QHDR_TRY(AddOverGhost(run.reference.small.get(), run.over.aligned.get(), ghosts.map.get(),
+                        ghosts.overMap.get(), run.reference.hist, run.over.hist));
+  QHDR_TRY(GhostRectsFromMask(ghosts.overMap.get(), &ghosts.overAlone, &ghosts.overToo,
                               ghosts.bright, ghosts.others));
   EnlargeRects(run);
   return QHDR_OK;
@@ -77,14 +75,14 @@ int FindGhostsInPair(Run& run) {
   const Rect* valid = &run.low.valid;
   const int scene = run.capture.sceneType;
   ImageGuard strength;
-  QHDR_TRY(CreateImage(strength.out(), map.width, map.height, QVL_PAF_GRAY, nullptr));
-  QHDR_TRY(CalcLumTorrent(nullptr, reference, low, &ghosts.levels, 8, valid));
-  QHDR_TRY(CalcDiffMap(nullptr, reference, low, ghosts.map.get(), strength.get(), kSmallScale,
-                       ghosts.levels, scene, valid));
+  QHDR_TRY(CreateImage(strength.out(), map.width, map.height, QVL_PAF_GRAY));
+  QHDR_TRY(CalcLumTorrent(reference, low, &ghosts.levels, 8, valid));
+  QHDR_TRY(CalcDiffMap(reference, low, ghosts.map.get(), strength.get(), kSmallScale, ghosts.levels,
+                       scene, valid));
   int64_t giveUp =
       run.low.alignFailed || (run.bitDepth > 8 && CountAbove(map, 0) > map.width * map.height >> 2);
   QHDR_TRY(FindMovedFaces(run));
-  QHDR_TRY(SGR_BuildGhostMaps(nullptr, &map, reference, low, run.people.movedFaces.get(),
+  QHDR_TRY(SGR_BuildGhostMaps(&map, reference, low, run.people.movedFaces.get(),
                               run.people.portraits.get(), ghosts.levels, run.low.trust.get(),
                               &ghosts.bright, &ghosts.others, &giveUp, kSmallScale, scene));
   if (run.people.found.list.count > 0) {

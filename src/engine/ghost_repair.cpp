@@ -31,7 +31,7 @@ int EnlargeGhosts(Run& run, const Image& map) {
 int RepairBeforeLight(const Run& run, const Rect& rect, const Frame& low) {
   uint8_t darken[256];
   MatchHistLut(run.reference.hist, low.hist, darken);
-  return TakeFigures(nullptr, run.reference.image, low.image, run.workPlane.get(), rect, darken);
+  return TakeFigures(run.reference.image, low.image, run.workPlane.get(), rect, darken);
 }
 
 // Other ghosts with two equal normal exposures. The low exposure and the second normal
@@ -40,20 +40,20 @@ int RepairBeforeLight(const Run& run, const Rect& rect, const Frame& low) {
 int RepairOtherGhost(Run& run, const Rect& rect) {
   Image* work = run.workFrame.get();
   ImageGuard mask, reference, equal, low, recoloured, darkened;
-  QHDR_TRY(CropImage(nullptr, *run.workPlane, rect, &mask));
-  QHDR_TRY(CropImage(nullptr, *run.reference.image, rect, &reference));
-  QHDR_TRY(CropImage(nullptr, *run.reference.image, rect, &recoloured));
-  QHDR_TRY(CropImage(nullptr, *run.reference.image, rect, &darkened));
-  QHDR_TRY(CropImage(nullptr, *run.low.image, rect, &low));
-  QHDR_TRY(CropImage(nullptr, *run.equal.image, rect, &equal));
+  QHDR_TRY(CropImage(*run.workPlane, rect, &mask));
+  QHDR_TRY(CropImage(*run.reference.image, rect, &reference));
+  QHDR_TRY(CropImage(*run.reference.image, rect, &recoloured));
+  QHDR_TRY(CropImage(*run.reference.image, rect, &darkened));
+  QHDR_TRY(CropImage(*run.low.image, rect, &low));
+  QHDR_TRY(CropImage(*run.equal.image, rect, &equal));
 
-  RectMotion motion(nullptr, rect, work->width, work->height);
+  RectMotion motion(rect, work->width, work->height);
   QHDR_TRY(motion.Measure(reference.get(), equal.get()));
   QHDR_TRY(motion.Warp(run.low.image, work, low.get()));
   QHDR_TRY(motion.Warp(run.equal.image, work, equal.get()));
 
   ChannelLuts colours;
-  QHDR_TRY(MatchFrameColors(nullptr, run.reference.image, run.low.image, &colours));
+  QHDR_TRY(MatchFrameColors(run.reference.image, run.low.image, &colours));
   QHDR_TRY(AdjustNVByBGRLuts(reference.get(), recoloured.get(), colours.b, colours.g, colours.r));
   const uint32_t* refHist = run.reference.hist;
   const uint32_t* lowHist = run.low.hist;
@@ -62,8 +62,8 @@ int RepairOtherGhost(Run& run, const Rect& rect) {
   darken[255] = darken[254];  // clipped pixels tell nothing about the low exposure
   ApplyLut(reference.get(), darkened.get(), darken);
   MatchHistLut(lowHist, refHist, brighten);
-  QHDR_TRY(HighGhostBlend(nullptr, reference.get(), recoloured.get(), darkened.get(), low.get(),
-                          equal.get(), mask.get(), brighten, motion.x(), motion.y(), kBlock));
+  QHDR_TRY(HighGhostBlend(reference.get(), recoloured.get(), darkened.get(), low.get(), equal.get(),
+                          mask.get(), brighten, motion.x(), motion.y(), kBlock));
   QHDR_TRY(Paste(low, rect, run.low.image));
   return Paste(equal, rect, run.equal.image);
 }
@@ -108,10 +108,10 @@ struct HighGhost {
 };
 
 int CropHighGhost(const Run& run, const Rect& rect, const Frame& low, HighGhost* ghost) {
-  QHDR_TRY(CropImage(nullptr, *run.workPlane, rect, &ghost->mask));
-  QHDR_TRY(CropImage(nullptr, *run.reference.image, rect, &ghost->reference));
-  QHDR_TRY(CropImage(nullptr, *low.image, rect, &ghost->low));
-  QHDR_TRY(CropImage(nullptr, *run.equal.image, rect, &ghost->equal));
+  QHDR_TRY(CropImage(*run.workPlane, rect, &ghost->mask));
+  QHDR_TRY(CropImage(*run.reference.image, rect, &ghost->reference));
+  QHDR_TRY(CropImage(*low.image, rect, &ghost->low));
+  QHDR_TRY(CropImage(*run.equal.image, rect, &ghost->equal));
   uint8_t brighten[256];
   MatchHistLut(low.hist, run.reference.hist, brighten);
   ghost->shownBy =
@@ -136,16 +136,15 @@ int RepairBrightGhost(Run& run, const Rect& rect) {
 
   // The blend has no effect as long as it starts from the frame that it mixes in.
   ImageGuard blended;
-  QHDR_TRY(CropImage(nullptr, *run.equal.image, rect, &blended));
+  QHDR_TRY(CropImage(*run.equal.image, rect, &blended));
   SideTask blend;
-  blend.Start(
-      [&] { return MaskLutBlend(nullptr, ghost.equal.get(), blended.get(), ghost.low.get()); });
-  RectMotion motion(nullptr, rect, reference->width, reference->height);
+  blend.Start([&] { return MaskLutBlend(ghost.equal.get(), blended.get(), ghost.low.get()); });
+  RectMotion motion(rect, reference->width, reference->height);
   QHDR_TRY(motion.Measure(ghost.equal.get(), warped));
   QHDR_TRY(motion.Warp(reference, run.workFrame.get(), warped));
   QHDR_TRY(blend.Join());
-  QHDR_TRY(RepairWarpByRef(nullptr, warped, blended.get(), ghost.mask.get(), motion.x(), motion.y(),
-                           kBlock, run.reference.hist, run.equal.hist));
+  QHDR_TRY(RepairWarpByRef(warped, blended.get(), ghost.mask.get(), motion.x(), motion.y(), kBlock,
+                           run.reference.hist, run.equal.hist));
   return Paste(ghost.reference, rect, reference);
 }
 
@@ -160,12 +159,12 @@ int RepairBrightGhostWithTwoLow(Run& run, const Rect& rect) {
     QHDR_TRY(RepairBeforeLight(run, rect, run.middle));
     return RepairBeforeLight(run, rect, run.low);
   }
-  QHDR_TRY(PostRegionBlendHook(nullptr, ghost.low.get()));
-  RectMotion motion(nullptr, rect, reference->width, reference->height);
+  QHDR_TRY(PostRegionBlendHook(ghost.low.get()));
+  RectMotion motion(rect, reference->width, reference->height);
   QHDR_TRY(motion.Measure(ghost.equal.get(), warped));
   QHDR_TRY(motion.Warp(reference, run.workFrame.get(), warped));
-  QHDR_TRY(RepairWarpByRefBGR(nullptr, warped, ghost.equal.get(), ghost.mask.get(), motion.x(),
-                              motion.y(), kBlock));
+  QHDR_TRY(RepairWarpByRefBGR(warped, ghost.equal.get(), ghost.mask.get(), motion.x(), motion.y(),
+                              kBlock));
   return Paste(ghost.reference, rect, reference);
 }
 
@@ -176,7 +175,7 @@ int RepairSideBySide(const GhostRectList& ghosts, Image* frame, Repair&& repair)
   ImageGuard repaired[kMaxGhostRects];
   QHDR_TRY(ForEachItem(ghosts.count, [&](int i) -> int {
     const Rect& rect = ghosts.rects[i];
-    QHDR_TRY(CreateImage(repaired[i].out(), Width(rect), Height(rect), frame->format, nullptr));
+    QHDR_TRY(CreateImage(repaired[i].out(), Width(rect), Height(rect), frame->format));
     return repair(rect, repaired[i].get());
   }));
   for (int i = 0; i < ghosts.count; ++i) {
@@ -200,19 +199,18 @@ int RepairNormalByLow(const Run& run) {
   const LumTorrent levels = run.ghosts.levels;
   const bool tenBit = run.bitDepth > 8;
   QHDR_TRY(RepairSideBySide(run.ghosts.bright, normal, [&](const Rect& rect, Image* out) {
-    return tenBit ? High_BlendNormImgRect_10Bit(nullptr, normal, low, mask, out, rect, levels, 10)
-                  : High_BlendNormImgRect(nullptr, normal, low, mask, out, rect, levels);
+    return tenBit ? High_BlendNormImgRect_10Bit(normal, low, mask, out, rect, levels, 10)
+                  : High_BlendNormImgRect(normal, low, mask, out, rect, levels);
   }));
   if (run.ghosts.faces.count == 0) return QHDR_OK;
 
   ImageGuard keep;
-  QHDR_TRY(CreateImage(keep.out(), normal->width, normal->height, QVL_PAF_GRAY, nullptr));
+  QHDR_TRY(CreateImage(keep.out(), normal->width, normal->height, QVL_PAF_GRAY));
   Upscale(run.people.faces.get(), keep.get(), kSmallShift);
   return RepairSideBySide(run.ghosts.faces, normal, [&](const Rect& rect, Image* out) {
-    return tenBit ? High_BlendNormImgRectMask_10Bit(nullptr, normal, low, mask, keep.get(), out,
-                                                    rect, levels, 10)
-                  : High_BlendNormImgRectMask(nullptr, normal, low, mask, keep.get(), out, rect,
-                                              levels);
+    return tenBit ? High_BlendNormImgRectMask_10Bit(normal, low, mask, keep.get(), out, rect,
+                                                    levels, 10)
+                  : High_BlendNormImgRectMask(normal, low, mask, keep.get(), out, rect, levels);
   });
 }
 
@@ -227,7 +225,7 @@ int RepairOthersByEqual(Run& run) { return RepairInTurn(run, run.ghosts.others, 
 int RepairBrightWithTwoLow(Run& run) {
   QHDR_TRY(RepairInTurn(run, run.ghosts.bright, RepairBrightGhostWithTwoLow));
   // What one of the low exposures hides, the other may show.
-  return FillHiddenLightsOfTwo(nullptr, run.reference.image, run.middle.image, run.low.image);
+  return FillHiddenLightsOfTwo(run.reference.image, run.middle.image, run.low.image);
 }
 
 int RefuseOtherGhosts(Run& run) {
@@ -243,7 +241,7 @@ int RepairBrightInPair(Run& run) {
   };
   QHDR_TRY(RepairInTurn(run, run.ghosts.bright, takeFigures));
   QHDR_TRY(RepairInTurn(run, run.ghosts.faces, takeFigures));
-  QHDR_TRY(FillHiddenLights(nullptr, run.reference.image, run.low.image));
+  QHDR_TRY(FillHiddenLights(run.reference.image, run.low.image));
   return RepairNormalByLow(run);
 }
 
@@ -257,9 +255,8 @@ int RepairOthersInPair(Run& run) {
   const int scene = run.capture.sceneType;
   return RepairSideBySide(run.ghosts.others, run.low.image, [&](const Rect& rect, Image* out) {
     return run.bitDepth > 8
-               ? NoHigh_BlendLowImgRect_10Bit(nullptr, normal, low, mask, out, rect, levels, scene,
-                                              10)
-               : NoHigh_BlendLowImgRect(nullptr, normal, low, mask, out, rect, levels, scene);
+               ? NoHigh_BlendLowImgRect_10Bit(normal, low, mask, out, rect, levels, scene, 10)
+               : NoHigh_BlendLowImgRect(normal, low, mask, out, rect, levels, scene);
   });
 }
 
@@ -269,9 +266,9 @@ int RepairOver(Run& run) {
   QHDR_TRY(EnlargeGhosts(run, *ghosts.overMap));
   const auto blend = [&](const GhostRectList& rects, OverRegionPass pass) -> int {
     for (int i = 0; i < rects.count; ++i) {
-      QHDR_TRY(OverRegionAlignBlend(nullptr, run.reference.image, run.over.image,
-                                    run.workPlane.get(), rects.rects[i], run.reference.hist,
-                                    run.over.hist, pass, run.workFrame.get()));
+      QHDR_TRY(OverRegionAlignBlend(run.reference.image, run.over.image, run.workPlane.get(),
+                                    rects.rects[i], run.reference.hist, run.over.hist, pass,
+                                    run.workFrame.get()));
     }
     return QHDR_OK;
   };

@@ -27,10 +27,9 @@ int MeasureColours(const Run& run, const Frame& frame, Colours* colours) {
 
 int MaskPeople(Run& run, FaceSource source) {
   People& people = run.people;
-  return BuildFaceAndPortraitMasks(nullptr, run.reference.image, run.reference.small.get(),
-                                   kSmallScale, &people.given.list, &people.found.list,
-                                   people.faces.get(), people.portraits.get(), source,
-                                   run.engine->modelRunner);
+  return BuildFaceAndPortraitMasks(run.reference.image, run.reference.small.get(), kSmallScale,
+                                   &people.given.list, &people.found.list, people.faces.get(),
+                                   people.portraits.get(), source, run.engine->modelRunner);
 }
 
 int EnlargeMask(const Run& run, const Image& mask, Image* full) {
@@ -54,7 +53,7 @@ int ReplaceDifferences(Run& run) {
   QHDR_TRY(ForEachItem(count - 1, [&](int i) -> int {
     const Frame& frame = *frames[i + 1];
     const Colours& own = colours[i + 1];
-    return construct_diffMask(nullptr, reference.small.get(), frame.small.get(), reference.meanLuma,
+    return construct_diffMask(reference.small.get(), frame.small.get(), reference.meanLuma,
                               frame.meanLuma, reference.hist, frame.hist, wanted.bgr.get(),
                               own.bgr.get(), frame.trust.get(), own.blend.get(),
                               run.ghosts.map.get(), run.ghosts.overMap.get());
@@ -70,12 +69,12 @@ int ReplaceDifferences(Run& run) {
   return QHDR_OK;
 }
 
-int FillLights(Run& run) { return FillHiddenLights(nullptr, run.reference.image, run.low.image); }
+int FillLights(Run& run) { return FillHiddenLights(run.reference.image, run.low.image); }
 
 int StartMarkingClippedEdges(Run& run) {
   QHDR_TRY(CreatePlane(run, &run.clippedEdges));
   run.beside.Start([&run] {
-    return ZigzagMask(nullptr, run.reference.image, run.reference.small.get(), kSmallShift,
+    return ZigzagMask(run.reference.image, run.reference.small.get(), kSmallShift,
                       run.clippedEdges.get(), run.workFrame.get());
   });
   return QHDR_OK;
@@ -85,7 +84,7 @@ int MarkLargeClippedAreas(Run& run) {
   const Frame& reference = run.reference;
   SvmImageGuard rings;
   QHDR_TRY(CreateSmall(run, QVL_PAF_GRAY, &rings));
-  QHDR_TRY(OverEdge(nullptr, reference.small.get(), rings.get()));
+  QHDR_TRY(OverEdge(reference.small.get(), rings.get()));
   QHDR_TRY(CreatePlane(run, &run.clippedEdges));
   QHDR_TRY(EnlargeMask(run, *rings, run.clippedEdges.get()));
   return GpuZigzagMask(run.ocl, run.clippedEdges.get(), reference.image, reference.fd,

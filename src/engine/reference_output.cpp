@@ -39,7 +39,7 @@ int OutputReferenceOnFailure(const Run& run, int code) {
     }
     Image part = Part(reference, CentreWindow(reference, Width(window) & ~1, Height(window) & ~1));
     window = {0, 0, part.width, part.height};
-    QHDR_TRY(ImageResizeBasedRect(run.ocl, nullptr, &part, &out, &window));
+    QHDR_TRY(ImageResizeBasedRect(&part, &out, &window));
   }
   if (run.callerOut->format == QVL_PAF_P010_MSB) P010LsbToMsb(&out, &out);
   RepeatOddEdges(run.callerOut);

@@ -75,7 +75,7 @@ void MoveFaces(Run& run, const Rect& window) {
 
 int CreateOffsets(const Image& frame, Scratch<int32_t>* offsets) {
   const size_t count = size_t(OffsetMapSize(frame.width)) * OffsetMapSize(frame.height);
-  if (!offsets->Allocate(nullptr, count)) return QHDR_ERR_NO_MEMORY;
+  if (!offsets->Allocate(count)) return QHDR_ERR_NO_MEMORY;
   std::fill_n(offsets->get(), count, 0);
   return QHDR_OK;
 }
@@ -94,7 +94,7 @@ int AllocateWork(Run& run) {
     QHDR_TRY(CreateSmall(run, QVL_PAF_GRAY, mask));
   }
   const Image& out = *run.output;
-  return CreateSvmImage(nullptr, out.width, out.height, out.format, run.workFrame.out());
+  return CreateSvmImage(out.width, out.height, out.format, run.workFrame.out());
 }
 
 }  // namespace
@@ -123,13 +123,13 @@ Run::Run(Engine* engine, const Recipe& recipe, int bitDepth, Image* out, int32_t
 }
 
 int CreateSmall(const Run& run, uint32_t format, SvmImageGuard* image) {
-  return CreateSvmImage(nullptr, DownscaledSize(run.output->width, kSmallScale),
+  return CreateSvmImage(DownscaledSize(run.output->width, kSmallScale),
                         DownscaledSize(run.output->height, kSmallScale), format, image->out());
 }
 
 int CreatePlane(const Run& run, SvmImageGuard* plane) {
   if (plane->get()) return QHDR_OK;
-  return CreateSvmImage(nullptr, run.output->width, run.output->height, QVL_PAF_GRAY, plane->out());
+  return CreateSvmImage(run.output->width, run.output->height, QVL_PAF_GRAY, plane->out());
 }
 
 int TakeFrames(Run& run) {
@@ -151,11 +151,11 @@ int TakeFrames(Run& run) {
   }
 
   const uint32_t format = LowBitFormat(out.format);
-  QHDR_TRY(CreateSvmImage(nullptr, width, height, format, run.outputCopy.out()));
+  QHDR_TRY(CreateSvmImage(width, height, format, run.outputCopy.out()));
   run.output = run.outputCopy.get();
   run.outputFd = 0;
   QHDR_TRY(ForEachFrame(run.Frames(), [&](Frame& frame) -> int {
-    QHDR_TRY(CreateSvmImage(nullptr, width, height, format, frame.copy.out()));
+    QHDR_TRY(CreateSvmImage(width, height, format, frame.copy.out()));
     CopyCentre(*frame.image, frame.copy.get());
     frame.image = frame.copy.get();
     frame.fd = 0;

@@ -87,9 +87,9 @@ int FindShares(int srcSize, int dstSize, double scale, Share* shares) {
 
 int Shrink(const Picture& src, const Target& dst, const Scales& scales, int channels) {
   const int samples = dst.width * channels;
-  const Scratch<Share> columns(nullptr, 2 * src.width + dst.width);
-  const Scratch<Share> rows(nullptr, 2 * src.height + dst.height);
-  const Scratch<float> line(nullptr, samples), sum(nullptr, samples);
+  const Scratch<Share> columns(2 * src.width + dst.width);
+  const Scratch<Share> rows(2 * src.height + dst.height);
+  const Scratch<float> line(samples), sum(samples);
   if (!columns || !rows || !line || !sum) return QHDR_ERR_NO_MEMORY;
   const int columnCount = FindShares(src.width, dst.width, scales.x, columns.get());
   const int rowCount = FindShares(src.height, dst.height, scales.y, rows.get());
@@ -133,7 +133,7 @@ Blend FindBlend(int d, double scale, double inverse) {
 
 int Enlarge(const Picture& src, const Target& dst, const Scales& scales, int channels) {
   const int samples = dst.width * channels;
-  const Scratch<Blend> columns(nullptr, dst.width);
+  const Scratch<Blend> columns(dst.width);
   const Scratch<int32_t> lines(nullptr, 2 * int64_t{samples});
   if (!columns || !lines) return QHDR_ERR_NO_MEMORY;
   for (int x = 0; x < dst.width; ++x) {

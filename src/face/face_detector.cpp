@@ -9,7 +9,6 @@
 
 // Lists of records have room for maxFaces, or twice as many where noted.
 struct FaceDetectHandle {
-  void* mem;
   int maxFaces;
   FaceNet detector, landmarks, verify;
   Scratch<FaceDetectRecord> candidates;  // of one look at the picture
@@ -51,14 +50,13 @@ FaceBox WholePixels(const FaceBox& box) {
 }
 
 int Init(FaceDetectHandle* h) {
-  QHDR_TRY(h->detector.Create(h->mem, FaceNet_DetectorDesc()));
-  QHDR_TRY(h->landmarks.Create(h->mem, FaceNet_LandmarkDesc()));
-  QHDR_TRY(h->verify.Create(h->mem, FaceNet_VerifyDesc()));
+  QHDR_TRY(h->detector.Create(FaceNet_DetectorDesc()));
+  QHDR_TRY(h->landmarks.Create(FaceNet_LandmarkDesc()));
+  QHDR_TRY(h->verify.Create(FaceNet_VerifyDesc()));
   const size_t count = h->maxFaces;
-  const bool allocated = h->candidates.Allocate(h->mem, kMaxFaceCandidates) &&
-                         h->raw.Allocate(h->mem, count) && h->found.Allocate(h->mem, count) &&
-                         h->tracked.Allocate(h->mem, count) &&
-                         h->merged.Allocate(h->mem, 2 * count) && h->faces.Allocate(h->mem, count);
+  const bool allocated = h->candidates.Allocate(kMaxFaceCandidates) && h->raw.Allocate(count) &&
+                         h->found.Allocate(count) && h->tracked.Allocate(count) &&
+                         h->merged.Allocate(2 * count) && h->faces.Allocate(count);
   return allocated ? QHDR_OK : QHDR_ERR_NO_MEMORY;
 }
 
@@ -237,12 +235,11 @@ int Track(FaceDetectHandle* h, const Image& image, uint32_t selector) {
 
 }  // namespace
 
-int FaceDetect_Create(void* mem, FaceDetectHandle** out, int maxFaces) {
+int FaceDetect_Create(FaceDetectHandle** out, int maxFaces) {
   if (!out || maxFaces < 1) return QHDR_ERR_INVALID_PARAM;
-  void* block = MMemAlloc(mem, sizeof(FaceDetectHandle));
+  void* block = MMemAlloc(nullptr, sizeof(FaceDetectHandle));
   if (!block) return QHDR_ERR_NO_MEMORY;
   auto* handle = new (block) FaceDetectHandle{};
-  handle->mem = mem;
   handle->maxFaces = maxFaces;
   if (const int code = Init(handle)) {
     FaceDetect_Release(handle);
@@ -254,9 +251,8 @@ int FaceDetect_Create(void* mem, FaceDetectHandle** out, int maxFaces) {
 
 void FaceDetect_Release(FaceDetectHandle* handle) {
   if (!handle) return;
-  void* mem = handle->mem;
   handle->~FaceDetectHandle();
-  MMemFree(mem, handle);
+  MMemFree(nullptr, handle);
 }
 
 int FaceDetect_CheckImage(const Image& image) {

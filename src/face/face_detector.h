@@ -37,7 +37,7 @@ enum class FaceMode { kSingle = 1, kTracking = 2 };
 
 // Makes a detector for up to maxFaces faces. Returns 0, 2 (out null, maxFaces below 1), 4
 // or the inference runtime's code, then with *out untouched.
-[[nodiscard]] int FaceDetect_Create(void* mem, FaceDetectHandle** out, int maxFaces);
+[[nodiscard]] int FaceDetect_Create(FaceDetectHandle** out, int maxFaces);
 
 // Frees the detector; null does nothing.
 void FaceDetect_Release(FaceDetectHandle* handle);

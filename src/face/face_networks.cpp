@@ -82,11 +82,11 @@ FaceNetDesc FaceNet_LandmarkDesc() {
 
 FaceNetDesc FaceNet_VerifyDesc() { return {kVerifyModel, 64, kPlaneGray, true, {128}, 0.0078125f}; }
 
-int FaceNet::Create(void* mem, const FaceNetDesc& desc) {
+int FaceNet::Create(const FaceNetDesc& desc) {
   desc_ = desc;
   const int planes = desc.planes == kPlaneGray ? 1 : 3;
-  if (!input_.Allocate(mem, planes * desc.size * desc.size)) return QHDR_ERR_NO_MEMORY;
-  if (const int code = model_.Load(mem, desc.model)) {
+  if (!input_.Allocate(planes * desc.size * desc.size)) return QHDR_ERR_NO_MEMORY;
+  if (const int code = model_.Load(desc.model)) {
     return code == kelp_no_memory ? QHDR_ERR_NO_MEMORY : code;
   }
   kelp_net* net = model_.get();
@@ -100,7 +100,7 @@ int FaceNet::Create(void* mem, const FaceNetDesc& desc) {
     const uint32_t rank = QelN_get_output_dims(net, i, dims, kMaxRank);
     starts[i + 1] = starts[i] + std::accumulate(dims, dims + rank, 1, std::multiplies<>());
   }
-  if (!results_.Allocate(mem, starts[count])) return QHDR_ERR_NO_MEMORY;
+  if (!results_.Allocate(starts[count])) return QHDR_ERR_NO_MEMORY;
   for (int i = 0; i < count; ++i) {
     outputs_[i] = results_.get() + starts[i];
     QelN_set_output_data(net, i, results_.get() + starts[i]);

@@ -25,7 +25,7 @@ FaceNetDesc FaceNet_VerifyDesc();
 class FaceNet {
  public:
   // Returns 0, 4 or the runtime's code. Called once.
-  [[nodiscard]] int Create(void* mem, const FaceNetDesc& desc);
+  [[nodiscard]] int Create(const FaceNetDesc& desc);
 
   // Looks at a square about `box`, which is in pixels and not empty, turned clockwise by
   // so many quarters. `square` receives it, also in pixels; it may leave the picture.

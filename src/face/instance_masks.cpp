@@ -23,13 +23,12 @@ struct Candidate {
 
 class Decoder {
  public:
-  Decoder(void* mem, const InstanceGrid& grid)
-      : mem_(mem), grid_(grid), pixels_(int64_t{grid.height} * grid.width) {}
+  Decoder(const InstanceGrid& grid) : grid_(grid), pixels_(int64_t{grid.height} * grid.width) {}
 
   int Run(int* cells, int* count) {
     *count = 0;
     const int total = grid_.side * grid_.side;
-    if (!candidates_.Allocate(mem_, total)) return QHDR_ERR_NO_MEMORY;
+    if (!candidates_.Allocate(total)) return QHDR_ERR_NO_MEMORY;
     for (int cell = 0; cell < total; ++cell) Consider(cell);
     std::stable_sort(begin(), begin() + size_,
                      [](const Candidate& a, const Candidate& b) { return a.score > b.score; });
@@ -76,7 +75,7 @@ class Decoder {
   // Weakens each candidate by the surer ones that cover it, the less so the more those
   // are covered themselves.
   int Suppress() {
-    const Scratch<float> covered(mem_, size_ + 1);
+    const Scratch<float> covered(size_ + 1);
     if (!covered) return QHDR_ERR_NO_MEMORY;
     for (int j = 0; j < size_; ++j) {
       covered[j] = 0;
@@ -92,7 +91,6 @@ class Decoder {
     return QHDR_OK;
   }
 
-  void* mem_;
   const InstanceGrid& grid_;
   const int64_t pixels_;
   Scratch<Candidate> candidates_;
@@ -101,6 +99,6 @@ class Decoder {
 
 }  // namespace
 
-int DecodeInstanceMasks(void* mem, const InstanceGrid& grid, int cells[kMaxInstances], int* count) {
-  return Decoder(mem, grid).Run(cells, count);
+int DecodeInstanceMasks(const InstanceGrid& grid, int cells[kMaxInstances], int* count) {
+  return Decoder(grid).Run(cells, count);
 }

@@ -13,5 +13,5 @@ struct InstanceGrid {
 };
 
 // Writes the cells whose masks show different things, the surest first. Returns 0 or 4.
-[[nodiscard]] int DecodeInstanceMasks(void* mem, const InstanceGrid& grid, int cells[kMaxInstances],
+[[nodiscard]] int DecodeInstanceMasks(const InstanceGrid& grid, int cells[kMaxInstances],
                                       int* count);

@@ -15,7 +15,7 @@ class LoadedModel {
   LoadedModel& operator=(const LoadedModel&) = delete;
 
   // Replaces what was loaded. Returns 0, 1 (no memory), 2 (no model) or the runtime's code.
-  [[nodiscard]] int Load(void* mem, const EmbeddedModel& model);
+  [[nodiscard]] int Load(const EmbeddedModel& model);
   kelp_net* get() const { return net_; }  // null before Load, and when it failed
 
  private:

@@ -34,11 +34,10 @@ int ResultOf(int runtimeCode) {
 
 }  // namespace
 
-int ModelEngine::Init(void* mem, const EngineDesc& desc) {
-  mem_ = mem;
+int ModelEngine::Init(const EngineDesc& desc) {
   desc_ = &desc;
-  onProbation_ = desc.gpuModel.graph && model_.Load(mem, desc.gpuModel) == kelp_ok;
-  return onProbation_ ? QHDR_OK : ResultOf(model_.Load(mem, desc.model));
+  onProbation_ = desc.gpuModel.graph && model_.Load(desc.gpuModel) == kelp_ok;
+  return onProbation_ ? QHDR_OK : ResultOf(model_.Load(desc.model));
 }
 
 int ModelEngine::Run(const uint8_t* const* inputs, float* const* outputs, PixelOrder order) {
@@ -47,13 +46,13 @@ int ModelEngine::Run(const uint8_t* const* inputs, float* const* outputs, PixelO
   float* starts[kMaxModelTensors] = {};
   for (int i = 0; i < desc_->inputCount; ++i) {
     const TensorDesc& desc = desc_->inputs[i];
-    if (!planes[i].Allocate(mem_, SampleCount(desc))) return QHDR_ERR_NO_MEMORY;
+    if (!planes[i].Allocate(SampleCount(desc))) return QHDR_ERR_NO_MEMORY;
     Normalize(desc, inputs[i], order, planes[i].get());
     starts[i] = planes[i].get();
   }
   int code = Forward(starts, outputs);
   if (code && onProbation_) {
-    code = model_.Load(mem_, desc_->model);
+    code = model_.Load(desc_->model);
     if (!code) code = Forward(starts, outputs);
   }
   onProbation_ = false;

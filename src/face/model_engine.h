@@ -12,7 +12,7 @@ class ModelEngine {
   // in the first run, the processor serves instead. The description and its models must
   // outlive the engine. Returns 0, 4 or
   // 136. Called once.
-  [[nodiscard]] int Init(void* mem, const EngineDesc& desc);
+  [[nodiscard]] int Init(const EngineDesc& desc);
 
   // Takes an image for each input and a buffer for each output, of the sizes that the
   // description names. Returns 0, 2 (null array, no network), 4 or 136.
@@ -21,7 +21,6 @@ class ModelEngine {
  private:
   int Forward(float* const* planes, float* const* outputs);
 
-  void* mem_ = nullptr;
   const EngineDesc* desc_ = nullptr;
   LoadedModel model_;
   bool onProbation_ = false;  // on the GPU, and has never run

@@ -50,19 +50,19 @@ int ToPacked(const Image& image, Image* packed) {
 
 // Resizes and turns the frame before it is converted. Angles that aren't quarter turns
 // count as none.
-int PrepareSemiPlanar(void* mem, const Image& window, uint32_t rotation, Image* target) {
+int PrepareSemiPlanar(const Image& window, uint32_t rotation, Image* target) {
   const bool turnsAcross = IsQuarterTurn(rotation);
   const int width = turnsAcross ? target->height : target->width;
   const int height = turnsAcross ? target->width : target->height;
   constexpr int kScratchPerColumn = 18;
-  ImageGuard resized(mem), turned(mem);
-  const Scratch<uint8_t> scratch(mem, static_cast<size_t>(width) * kScratchPerColumn);
+  ImageGuard resized, turned;
+  const Scratch<uint8_t> scratch(static_cast<size_t>(width) * kScratchPerColumn);
   if (!scratch) return QHDR_ERR_NO_MEMORY;
-  QHDR_TRY(CreateImage(resized.out(), width, height, window.format, mem));
+  QHDR_TRY(CreateImage(resized.out(), width, height, window.format));
   QHDR_TRY(ResizeSemiPlanar(scratch.get(), width * kScratchPerColumn, &window, resized.get()));
   if (!turnsAcross && rotation != 180) return ToPacked(*resized, target);
 
-  QHDR_TRY(CreateImage(turned.out(), target->width, target->height, window.format, mem));
+  QHDR_TRY(CreateImage(turned.out(), target->width, target->height, window.format));
   const int angle = static_cast<int>(rotation);
   RotatePlane(angle, resized->plane[0], resized->pitch[0], width, height, turned->plane[0],
               turned->pitch[0], turned->width, turned->height);
@@ -72,12 +72,12 @@ int PrepareSemiPlanar(void* mem, const Image& window, uint32_t rotation, Image* 
 }
 
 // Brings packed pixels to the target's size and angle.
-int ResizeAndTurn(void* mem, const Image& window, uint32_t rotation, bool area, Image* target) {
+int ResizeAndTurn(const Image& window, uint32_t rotation, bool area, Image* target) {
   const bool turnsAcross = IsQuarterTurn(rotation), turns = rotation != 0 && rotation != 360;
   const int width = turnsAcross ? target->height : target->width;
   const int height = turnsAcross ? target->width : target->height;
   Scratch<uint8_t> block;
-  if (turns && !block.Allocate(mem, static_cast<size_t>(width) * height * kPixelBytes)) {
+  if (turns && !block.Allocate(static_cast<size_t>(width) * height * kPixelBytes)) {
     return QHDR_ERR_NO_MEMORY;
   }
   uint8_t* resized = turns ? block.get() : target->plane[0];
@@ -89,7 +89,7 @@ int ResizeAndTurn(void* mem, const Image& window, uint32_t rotation, bool area, 
                           pitch, width, height, kPixelBytes));
   } else {
     constexpr int kScratchPerColumn = 16;
-    const Scratch<uint8_t> scratch(mem, static_cast<size_t>(width) * kScratchPerColumn);
+    const Scratch<uint8_t> scratch(static_cast<size_t>(width) * kScratchPerColumn);
     if (!scratch) return QHDR_ERR_NO_MEMORY;
     QHDR_TRY(ResizeBGR24Bilinear(scratch.get(), width * kScratchPerColumn, window.plane[0],
                                  window.width, window.height, window.pitch[0], resized, width,
@@ -100,22 +100,21 @@ int ResizeAndTurn(void* mem, const Image& window, uint32_t rotation, bool area, 
 }
 
 // Converts the frame at its own size first.
-int PrepareByArea(void* mem, Image window, uint32_t rotation, Image* target) {
+int PrepareByArea(Image window, uint32_t rotation, Image* target) {
   // The converter leaves odd last columns and rows alone.
   window.width &= ~1;
   window.height &= ~1;
-  const Scratch<uint8_t> block(mem,
-                               static_cast<size_t>(window.width) * window.height * kPixelBytes + 1);
+  const Scratch<uint8_t> block(static_cast<size_t>(window.width) * window.height * kPixelBytes + 1);
   if (!block) return QHDR_ERR_NO_MEMORY;
   Image packed = PackedView(block.get(), window.width, window.height);
   QHDR_TRY(ToPacked(window, &packed));
-  return ResizeAndTurn(mem, packed, rotation, true, target);
+  return ResizeAndTurn(packed, rotation, true, target);
 }
 
 }  // namespace
 
-int PrepareModelInput(void* mem, const Image& image, const Rect* crop, uint32_t rotation, bool area,
-                      int width, int height, uint8_t* buffer) {
+int PrepareModelInput(const Image& image, const Rect* crop, uint32_t rotation, bool area, int width,
+                      int height, uint8_t* buffer) {
   const bool packed = image.format == QVL_PAF_BGR24;
   if (!packed && image.format != QVL_PAF_NV12 && image.format != QVL_PAF_NV21) {
     return QHDR_ERR_INVALID_PARAM;
@@ -124,9 +123,9 @@ int PrepareModelInput(void* mem, const Image& image, const Rect* crop, uint32_t 
   Image window;
   QHDR_TRY(FindWindow(image, crop, &window));
   Image target = PackedView(buffer, width, height);
-  if (packed) return ResizeAndTurn(mem, window, rotation, area, &target);
-  return area ? PrepareByArea(mem, window, rotation, &target)
-              : PrepareSemiPlanar(mem, window, rotation, &target);
+  if (packed) return ResizeAndTurn(window, rotation, area, &target);
+  return area ? PrepareByArea(window, rotation, &target)
+              : PrepareSemiPlanar(window, rotation, &target);
 }
 
 int RotatePacked(uint32_t angle, const uint8_t* src, uint8_t* dst, int bytesPerPixel, int width,

@@ -12,9 +12,8 @@
 //   area      averages areas in place of interpolating
 // Returns 0, 2 (format, rectangle, or angle), 4 or the code of a resizer. A failure
 // leaves `buffer` as it was.
-[[nodiscard]] int PrepareModelInput(void* mem, const Image& image, const Rect* crop,
-                                    uint32_t rotation, bool area, int width, int height,
-                                    uint8_t* buffer);
+[[nodiscard]] int PrepareModelInput(const Image& image, const Rect* crop, uint32_t rotation,
+                                    bool area, int width, int height, uint8_t* buffer);
 
 // Turns packed pixels clockwise by 0, 90, 180, 270 or 360 degrees. 2 for other angles.
 [[nodiscard]] int RotatePacked(uint32_t angle, const uint8_t* src, uint8_t* dst, int bytesPerPixel,

@@ -10,7 +10,6 @@
 #include "platform/memory.h"
 
 struct ModelRunner {
-  void* mem;
   int32_t modelId;
   ModelDesc desc;
   ModelEngine engines[kMaxModelEngines];
@@ -26,8 +25,8 @@ constexpr int kNoSuchModel = 12;
 constexpr int32_t kProbabilityModel = 44;  // its mask shows probabilities
 
 template <typename T>
-int AllocateZeros(Scratch<T>* block, void* mem, int64_t count) {
-  if (!block->Allocate(mem, count)) return QHDR_ERR_NO_MEMORY;
+int AllocateZeros(Scratch<T>* block, int64_t count) {
+  if (!block->Allocate(count)) return QHDR_ERR_NO_MEMORY;
   std::fill_n(block->get(), count, T{});
   return QHDR_OK;
 }
@@ -36,19 +35,19 @@ int Init(ModelRunner* runner) {
   const ModelDesc& desc = runner->desc;
   if (desc.engineCount == 0) return kNoSuchModel;
   for (int i = 0; i < desc.engineCount; ++i) {
-    QHDR_TRY(runner->engines[i].Init(runner->mem, desc.engines[i]));
+    QHDR_TRY(runner->engines[i].Init(desc.engines[i]));
   }
   const int64_t inputs = int64_t{desc.inputHeight} * desc.inputWidth;
   const int64_t outputs = int64_t{desc.outputHeight} * desc.outputWidth;
   switch (desc.outputMode) {
     case OutputMode::kTwoClassMask:
-      return AllocateZeros(&runner->mask, runner->mem, outputs);
+      return AllocateZeros(&runner->mask, outputs);
     case OutputMode::kScoresWithAux:
-      return AllocateZeros(&runner->aux, runner->mem, inputs);
+      return AllocateZeros(&runner->aux, inputs);
     case OutputMode::kInstances: {
       const TensorDesc* tensors = desc.engines[0].outputs;
-      QHDR_TRY(AllocateZeros(&runner->instanceGrid, runner->mem, SampleCount(tensors[0])));
-      return AllocateZeros(&runner->instanceMasks, runner->mem, SampleCount(tensors[1]));
+      QHDR_TRY(AllocateZeros(&runner->instanceGrid, SampleCount(tensors[0])));
+      return AllocateZeros(&runner->instanceMasks, SampleCount(tensors[1]));
     }
     default:
       return QHDR_OK;
@@ -67,7 +66,7 @@ int RunWithAux(ModelRunner* runner, const uint8_t* image, float* out) {
     return engine.Run(inputs, &out, PixelOrder::kInterleaved);
   }
   const int64_t pixels = int64_t{runner->desc.inputHeight} * runner->desc.inputWidth;
-  const Scratch<uint8_t> joined(runner->mem, pixels * 4);
+  const Scratch<uint8_t> joined(pixels * 4);
   if (!joined) return QHDR_ERR_NO_MEMORY;
   for (int64_t i = 0; i < pixels; ++i) {
     std::copy_n(image + 3 * i, 3, joined.get() + 4 * i);
@@ -86,7 +85,7 @@ int FindInstances(ModelRunner* runner, const uint8_t* image, float* out) {
   count = 0;
   const InstanceGrid grid = {outputs[0], tensors[0].height, outputs[1], tensors[1].height,
                              tensors[1].width};
-  QHDR_TRY(DecodeInstanceMasks(runner->mem, grid, cells, &count));
+  QHDR_TRY(DecodeInstanceMasks(grid, cells, &count));
   const int64_t pixels = int64_t{grid.height} * grid.width;
   for (int i = 0; i < count; ++i) {
     std::copy_n(grid.masks + cells[i] * pixels, pixels, out + i * pixels);
@@ -96,7 +95,7 @@ int FindInstances(ModelRunner* runner, const uint8_t* image, float* out) {
 
 }  // namespace
 
-int ModelRunner_Create(void* mem, int32_t modelId, ModelRunner** out) {
+int ModelRunner_Create(int32_t modelId, ModelRunner** out) {
   constexpr int32_t kLargestModel = 9999;
   if (!out || *out || modelId < 1 || modelId > kLargestModel) return QHDR_ERR_INVALID_PARAM;
   ModelDesc desc;
@@ -104,14 +103,13 @@ int ModelRunner_Create(void* mem, int32_t modelId, ModelRunner** out) {
     desc = {};
     desc.outputMode = OutputMode::kAbsent;
   }
-  return ModelRunner_CreateFrom(mem, modelId, desc, out);
+  return ModelRunner_CreateFrom(modelId, desc, out);
 }
 
-int ModelRunner_CreateFrom(void* mem, int32_t modelId, const ModelDesc& desc, ModelRunner** out) {
-  void* block = MMemAlloc(mem, sizeof(ModelRunner));
+int ModelRunner_CreateFrom(int32_t modelId, const ModelDesc& desc, ModelRunner** out) {
+  void* block = MMemAlloc(nullptr, sizeof(ModelRunner));
   if (!block) return QHDR_ERR_NO_MEMORY;
   auto* runner = new (block) ModelRunner{};
-  runner->mem = mem;
   runner->modelId = modelId;
   runner->desc = desc;
   *out = runner;
@@ -120,9 +118,8 @@ int ModelRunner_CreateFrom(void* mem, int32_t modelId, const ModelDesc& desc, Mo
 
 void ModelRunner_Destroy(ModelRunner** runner) {
   if (!runner || !*runner) return;
-  void* mem = (*runner)->mem;
   (*runner)->~ModelRunner();
-  MMemFree(mem, *runner);
+  MMemFree(nullptr, *runner);
   *runner = nullptr;
 }
 
@@ -133,7 +130,7 @@ int ModelRunner_Process(ModelRunner* runner, const Image* image, const Rect* cro
   const bool area = runner->desc.outputMode == OutputMode::kAreaInput ||
                     std::find(std::begin(kAreaModels), std::end(kAreaModels), runner->modelId) !=
                         std::end(kAreaModels);
-  return PrepareModelInput(runner->mem, *image, crop, rotation, area, runner->desc.inputWidth,
+  return PrepareModelInput(*image, crop, rotation, area, runner->desc.inputWidth,
                            runner->desc.inputHeight, buffer);
 }
 

@@ -13,11 +13,10 @@ constexpr int32_t kPortraitModel = 39;
 // Makes a runner for one model. Returns 0, 2 (`out` or the model's number refused),
 // 4, 12 (a model that isn't built in) or 136 (its network doesn't load). A runner may be
 // there after a failure too: destroy it in any case.
-[[nodiscard]] int ModelRunner_Create(void* mem, int32_t modelId, ModelRunner** out);
+[[nodiscard]] int ModelRunner_Create(int32_t modelId, ModelRunner** out);
 
 // The same for a model that the caller describes.
-[[nodiscard]] int ModelRunner_CreateFrom(void* mem, int32_t modelId, const ModelDesc& desc,
-                                         ModelRunner** out);
+[[nodiscard]] int ModelRunner_CreateFrom(int32_t modelId, const ModelDesc& desc, ModelRunner** out);
 
 // Frees the runner and sets *runner to null; null does nothing.
 void ModelRunner_Destroy(ModelRunner** runner);

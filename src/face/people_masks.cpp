@@ -39,11 +39,11 @@ Rect ScaleUp(const Rect& rect, int scale, const Image& frame) {
               frame);
 }
 
-int DetectSmallFaces(void* mem, const Image& small, QHDR_FACE* faces) {
-  ImageGuard converted(mem);
-  QHDR_TRY(CreateImage(converted.out(), small.width, small.height, QVL_PAF_NV21, mem));
+int DetectSmallFaces(const Image& small, QHDR_FACE* faces) {
+  ImageGuard converted;
+  QHDR_TRY(CreateImage(converted.out(), small.width, small.height, QVL_PAF_NV21));
   YUV444ToNV21(&small, converted.get());
-  return DetectFaces(mem, converted.get(), faces);
+  return DetectFaces(converted.get(), faces);
 }
 
 void CopyFaces(const QHDR_FACE& from, QHDR_FACE* to) {
@@ -72,9 +72,9 @@ bool FacesDiffer(const Image& portraitCut, const Image& diffMap, const Rect* fac
 }
 
 // Outlines the faces of a 0x604 picture.
-int ExtractFaceMask(void* mem, const Image* picture, Image* mask, const QHDR_FACE& faces) {
-  ImageGuard packed(mem);
-  QHDR_TRY(CreateImage(packed.out(), picture->width, picture->height, QVL_PAF_BGR24, mem));
+int ExtractFaceMask(const Image* picture, Image* mask, const QHDR_FACE& faces) {
+  ImageGuard packed;
+  QHDR_TRY(CreateImage(packed.out(), picture->width, picture->height, QVL_PAF_BGR24));
   YUV444ToBGR24(picture, packed.get());
 
   Rect rects[kMaxFaces];
@@ -86,10 +86,7 @@ int ExtractFaceMask(void* mem, const Image* picture, Image* mask, const QHDR_FAC
     degrees[list.count++] = UprightTurn(faces.orientation[i]);
   }
 
-  QFMS_HANDLE* handle = nullptr;
-  QHDR_TRY(QFMS_Create(mem, &handle));
-  const std::unique_ptr<QFMS_HANDLE, decltype(&QFMS_Destroy)> owner(handle, &QFMS_Destroy);
-  const int code = QFMS_FaceMaskExtract(handle, packed.get(), &list, mask);
+  const int code = QFMS_FaceMaskExtract(packed.get(), &list, mask);
   // The face-mask library numbers its codes as OpenCL does.
   if (code == kMaskErrMemory) return QHDR_ERR_NO_MEMORY;
   return code < 0 ? Refuse(QHDR_ERR_PORTRAIT, "faces with the mask library's code %d", code) : code;
@@ -112,10 +109,10 @@ void FillMissedFaces(const Image& mask, const QHDR_FACE& faces) {
 
 }  // namespace
 
-int DetectFaces(void* mem, const Image* image, QHDR_FACE* faces) {
+int DetectFaces(const Image* image, QHDR_FACE* faces) {
   if (!faces || !faces->orientation || !faces->rects) return QHDR_ERR_INVALID_PARAM;
   FaceDetectHandle* detector = nullptr;
-  if (FaceDetect_Create(mem, &detector, kMaxFaces)) return QHDR_ERR_PORTRAIT;
+  if (FaceDetect_Create(&detector, kMaxFaces)) return QHDR_ERR_PORTRAIT;
   const std::unique_ptr<FaceDetectHandle, decltype(&FaceDetect_Release)> owner(detector,
                                                                                &FaceDetect_Release);
   const FaceDetectResult* found = nullptr;
@@ -131,17 +128,17 @@ int DetectFaces(void* mem, const Image* image, QHDR_FACE* faces) {
   return QHDR_OK;
 }
 
-int BuildFaceAndPortraitMasks(void* mem, const Image* frame, const Image* small, int scale,
+int BuildFaceAndPortraitMasks(const Image* frame, const Image* small, int scale,
                               const QHDR_FACE* callerFaces, QHDR_FACE* faces, Image*,
                               Image* portraitMask, FaceSource source, ModelRunner* runner) {
   if (source < FaceSource::kDetected || source > FaceSource::kCaller) return QHDR_ERR_UNSUPPORTED;
   if (small && small->format != QVL_PAF_YUV444P) return QHDR_ERR_UNSUPPORTED;
   if (source == FaceSource::kCaller && !callerFaces) return QHDR_OK;
 
-  ImageGuard made(mem);
+  ImageGuard made;
   if (!small) {
     QHDR_TRY(CreateImage(made.out(), DownscaledSize(frame->width, scale),
-                         DownscaledSize(frame->height, scale), QVL_PAF_YUV444P, mem));
+                         DownscaledSize(frame->height, scale), QVL_PAF_YUV444P));
     QHDR_TRY(DownscaleImage(frame, made.get(), scale, nullptr));
     small = made.get();
   }
@@ -151,7 +148,7 @@ int BuildFaceAndPortraitMasks(void* mem, const Image* frame, const Image* small,
   if (!useCaller) {
     FaceArrays arrays;
     QHDR_FACE& found = arrays.list;
-    QHDR_TRY(DetectSmallFaces(mem, *small, &found));
+    QHDR_TRY(DetectSmallFaces(*small, &found));
     useCaller = source == FaceSource::kDetected && found.count == 0 && given;
     for (int i = 0; i < found.count; ++i) {
       found.rects[i] = ScaleUp(found.rects[i], scale, *frame);
@@ -161,16 +158,16 @@ int BuildFaceAndPortraitMasks(void* mem, const Image* frame, const Image* small,
   if (useCaller) CopyFaces(*callerFaces, faces);
   if (faces->count < 1) return QHDR_OK;
 
-  QHDR_TRY(SegmentPortrait(mem, small, portraitMask, static_cast<uint32_t>(faces->orientation[0]),
-                           runner));
-  return GuidedFilter(mem, small, portraitMask, portraitMask, kSoftenRadius, nullptr, kSoftenEps);
+  QHDR_TRY(
+      SegmentPortrait(small, portraitMask, static_cast<uint32_t>(faces->orientation[0]), runner));
+  return GuidedFilter(small, portraitMask, portraitMask, kSoftenRadius, nullptr, kSoftenEps);
 }
 
-int HasLargeMaskRegion(void* mem, const Image* mask, int minArea, int64_t* large) {
+int HasLargeMaskRegion(const Image* mask, int minArea, int64_t* large) {
   constexpr int kMaxRegions = 256;
   *large = 0;
   if (CountAbove(*mask, 0) < minArea) return QHDR_OK;
-  MaskRegions regions(mem);
+  MaskRegions regions;
   QHDR_TRY(regions.Find(mask, kMaxRegions));
   for (const LabelRegion& region : regions) {
     if (int64_t{region.area} > minArea) *large = 1;
@@ -178,7 +175,7 @@ int HasLargeMaskRegion(void* mem, const Image* mask, int minArea, int64_t* large
   return QHDR_OK;
 }
 
-int RefineDiffMapByFaces(void* mem, const Image* small, const Image* portraitCut, Image* faceMask,
+int RefineDiffMapByFaces(const Image* small, const Image* portraitCut, Image* faceMask,
                          Image* binaryFaceMask, const Image* diffMap, const QHDR_FACE* faces,
                          int scale) {
   FaceArrays arrays;
@@ -188,7 +185,7 @@ int RefineDiffMapByFaces(void* mem, const Image* small, const Image* portraitCut
   if (!FacesDiffer(*portraitCut, *diffMap, local.rects, local.count)) return QHDR_OK;
 
   constexpr int kFace = 64;
-  QHDR_TRY(ExtractFaceMask(mem, small, faceMask, local));
+  QHDR_TRY(ExtractFaceMask(small, faceMask, local));
   const int width = small->width, height = small->height;
   uint8_t* mask = binaryFaceMask->plane[0];
   const int pitch = binaryFaceMask->pitch[0];
@@ -196,5 +193,5 @@ int RefineDiffMapByFaces(void* mem, const Image* small, const Image* portraitCut
   FillMissedFaces(*binaryFaceMask, local);
   DilateMask(mask, pitch, width, height, kSoftenRadius, nullptr);
   AndMask(mask, pitch, portraitCut->plane[0], portraitCut->pitch[0], mask, pitch, width, height);
-  return GuidedFilter(mem, small, binaryFaceMask, faceMask, kSoftenRadius, nullptr, kSoftenEps);
+  return GuidedFilter(small, binaryFaceMask, faceMask, kSoftenRadius, nullptr, kSoftenEps);
 }

@@ -19,7 +19,7 @@ enum class FaceSource {
 
 // Finds up to kMaxFaces faces in a picture, on even edges. Returns 0, 2 (null list or
 // array) or 136 for everything that kept the detector from working.
-[[nodiscard]] int DetectFaces(void* mem, const Image* image, QHDR_FACE* faces);
+[[nodiscard]] int DetectFaces(const Image* image, QHDR_FACE* faces);
 
 // Writes the frame's faces and a mask of the people in it.
 //   small         0x604 copy of the frame, or null to have one made
@@ -28,14 +28,14 @@ enum class FaceSource {
 //   faces         receives the list; room for kMaxFaces
 //   portraitMask  keeps its content when there is no face
 // Returns 0, 3 (source, format), 4 or 136.
-[[nodiscard]] int BuildFaceAndPortraitMasks(void* mem, const Image* frame, const Image* small,
-                                            int scale, const QHDR_FACE* callerFaces,
-                                            QHDR_FACE* faces, Image* faceMask, Image* portraitMask,
-                                            FaceSource source, ModelRunner* runner);
+[[nodiscard]] int BuildFaceAndPortraitMasks(const Image* frame, const Image* small, int scale,
+                                            const QHDR_FACE* callerFaces, QHDR_FACE* faces,
+                                            Image* faceMask, Image* portraitMask, FaceSource source,
+                                            ModelRunner* runner);
 
 // Sets *large to 1 when the mask has a region of 255 with more than minArea
 // pixels, diagonal neighbours included, else to 0. Returns 0 or 4.
-[[nodiscard]] int HasLargeMaskRegion(void* mem, const Image* mask, int minArea, int64_t* large);
+[[nodiscard]] int HasLargeMaskRegion(const Image* mask, int minArea, int64_t* large);
 
 // Masks the faces where frames differ inside a portrait; elsewhere it leaves both
 // face masks alone.
@@ -46,6 +46,6 @@ enum class FaceSource {
 //   diffMap         where the frames differ; only read
 //   faces           in pixels of the full frame
 // Returns 0, 4 or 136.
-[[nodiscard]] int RefineDiffMapByFaces(void* mem, const Image* small, const Image* portraitCut,
+[[nodiscard]] int RefineDiffMapByFaces(const Image* small, const Image* portraitCut,
                                        Image* faceMask, Image* binaryFaceMask, const Image* diffMap,
                                        const QHDR_FACE* faces, int scale);

@@ -15,5 +15,5 @@ struct ModelRunner;
 //   runner       of kPortraitModel, or null to have one made
 // Returns 0, 2 (a model whose output isn't square), 3 (format, orientation), 4 or 136. A
 // failure leaves the mask as it was.
-[[nodiscard]] int SegmentPortrait(void* mem, const Image* image, Image* mask, uint32_t orientation,
+[[nodiscard]] int SegmentPortrait(const Image* image, Image* mask, uint32_t orientation,
                                   ModelRunner* runner);

@@ -5,19 +5,18 @@
 #include "image/downscale.h"
 #include "merge/color_enhance.h"
 
-int EnhanceBlueSkyGpu(void* mem, OCLHandle* handle, Image* out, int32_t outFd, Image* low,
-                      int32_t sceneType) {
+int EnhanceBlueSkyGpu(OCLHandle* handle, Image* out, int32_t outFd, Image* low, int32_t sceneType) {
   const int width = DownscaledSize(out->width, 4);
   const int height = DownscaledSize(out->height, 4);
-  ImageGuard quarter(mem), lowLuma(mem);
-  QHDR_TRY(CreateImage(quarter.out(), width, height, QVL_PAF_YUV444P, mem));
-  QHDR_TRY(CreateImage(lowLuma.out(), width, height, QVL_PAF_GRAY, mem));
+  ImageGuard quarter, lowLuma;
+  QHDR_TRY(CreateImage(quarter.out(), width, height, QVL_PAF_YUV444P));
+  QHDR_TRY(CreateImage(lowLuma.out(), width, height, QVL_PAF_GRAY));
   SvmImageGuard delta;
-  if (CreateSvmImage(mem, width, height, QVL_PAF_GRAY, delta.out())) return QHDR_ERR_NO_MEMORY;
+  if (CreateSvmImage(width, height, QVL_PAF_GRAY, delta.out())) return QHDR_ERR_NO_MEMORY;
 
   QHDR_TRY(DownscaleImage(out, quarter.get(), 4, nullptr));
   QHDR_TRY(DownscaleImage(low, lowLuma.get(), 4, nullptr));
   bool needed = false;
-  QHDR_TRY(CalcHighlightDelta(mem, quarter.get(), lowLuma.get(), sceneType, delta.get(), &needed));
+  QHDR_TRY(CalcHighlightDelta(quarter.get(), lowLuma.get(), sceneType, delta.get(), &needed));
   return needed ? GpuScaleIntoNV(handle, delta.get(), out, outFd) : QHDR_OK;
 }

@@ -18,7 +18,7 @@
 //   frameFds     the frames' buffer descriptors, 0 for none; must outlive the context
 //   maps         SvmImages, as are refMapImage and maskImage
 // Returns null for refused arguments and when there is no memory.
-QHDR_FUSION_CTX* CreateGpuFusionContext(void* mem, OCLHandle* owner, Image* const* frames,
+QHDR_FUSION_CTX* CreateGpuFusionContext(OCLHandle* owner, Image* const* frames,
                                         const uint32_t* frameFds, Image* out, int32_t outFd,
                                         Image* const* maps, int mapShift, int maxLevels,
                                         int bitDepth, int mode, int sceneType);

@@ -53,8 +53,8 @@ int MatchTones(const QHDR_FUSION_CTX& ctx, AdjustPlanes* planes, const GpuPlane&
   const GpuPlane& matched = planes->matched;
   const auto match = [&] {
     QHDR_TRY(DownscaleImage(&portrait, &planes->map, 1 << (kAdjLevel - ctx.mapShift), nullptr));
-    QHDR_TRY(MatchFusedToReference(ctx.memHandle, fused.data, reference.data, matched.data,
-                                   fused.width, fused.height, fused.pitch));
+    QHDR_TRY(MatchFusedToReference(fused.data, reference.data, matched.data, fused.width,
+                                   fused.height, fused.pitch));
     PullToReference(matched.data, reference.data, planes->map, fused.width, fused.height,
                     fused.pitch);
     return int{QHDR_OK};
@@ -67,7 +67,7 @@ int MatchTones(const QHDR_FUSION_CTX& ctx, AdjustPlanes* planes, const GpuPlane&
 }
 
 int Weigh(const QHDR_FUSION_CTX& ctx, const AdjustPlanes& planes, const GpuPlane& fused) {
-  Scratch<AdjustTables> tables(ctx.memHandle, 1);
+  Scratch<AdjustTables> tables(1);
   if (!tables) return QHDR_ERR_NO_MEMORY;
   BuildAdjustTables(tables.get());
   KernelTable matchedTable, fusedTable, portraitTable;

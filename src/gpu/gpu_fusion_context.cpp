@@ -24,12 +24,12 @@ int64_t Carve(QHDR_FUSION_CTX* ctx, int16_t* block) {
 
 }  // namespace
 
-QHDR_FUSION_CTX* CreateGpuFusionContext(void* mem, OCLHandle* owner, Image* const* frames,
+QHDR_FUSION_CTX* CreateGpuFusionContext(OCLHandle* owner, Image* const* frames,
                                         const uint32_t* frameFds, Image* out, int32_t outFd,
                                         Image* const* maps, int mapShift, int maxLevels,
                                         int bitDepth, int mode, int sceneType) {
-  QHDR_FUSION_CTX* ctx = NewFusionContext(mem, owner, frames, out, maps, mapShift, maxLevels,
-                                          bitDepth, mode, sceneType);
+  QHDR_FUSION_CTX* ctx =
+      NewFusionContext(owner, frames, out, maps, mapShift, maxLevels, bitDepth, mode, sceneType);
   if (!ctx) return nullptr;
   ctx->frameFds = frameFds;
   ctx->outFd = outFd;
@@ -49,6 +49,6 @@ QHDR_FUSION_CTX* CreateGpuFusionContext(void* mem, OCLHandle* owner, Image* cons
 void DestroyGpuFusionContext(QHDR_FUSION_CTX* ctx) {
   if (!ctx) return;
   openCL.clFinish(Handle(*ctx)->manager->queue);  // after a failure, kernels may still run
-  SvmFree(nullptr, ctx->pyrBlock);
+  SvmFree(ctx->pyrBlock);
   FreeFusionContext(ctx);
 }

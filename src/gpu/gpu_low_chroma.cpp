@@ -63,7 +63,7 @@ int GpuResizePlaneU8(OCLHandle* handle, uint8_t* src, int32_t srcWidth, int32_t 
                       srcWidth, srcHeight, srcPitch, dstWidth, dstHeight, dstPitch);
 }
 
-int GpuLowUVAdjust(void*, OCLHandle* handle, Image* const* frames, const uint32_t* fds, Image* out,
+int GpuLowUVAdjust(OCLHandle* handle, Image* const* frames, const uint32_t* fds, Image* out,
                    int32_t outFd, const int32_t* roles, Image* ghost, Image* face) {
   const GpuWorkStorage& work = handle->work;
   const Image& norm = *frames[roles[0]];

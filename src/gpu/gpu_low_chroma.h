@@ -14,9 +14,9 @@
 //                one, 0 where it must not be used; null: it agrees everywhere
 //   face         full-size map of faces, or null
 // Returns 0, 4 (work planes missing) or the driver's code.
-[[nodiscard]] int GpuLowUVAdjust(void* mem, OCLHandle* handle, Image* const* frames,
-                                 const uint32_t* fds, Image* out, int32_t outFd,
-                                 const int32_t* roles, Image* ghost, Image* face);
+[[nodiscard]] int GpuLowUVAdjust(OCLHandle* handle, Image* const* frames, const uint32_t* fds,
+                                 Image* out, int32_t outFd, const int32_t* roles, Image* ghost,
+                                 Image* face);
 
 // Resizes an 8-bit plane. Both lie in shared memory that the device holds; the next
 // reader is a kernel.

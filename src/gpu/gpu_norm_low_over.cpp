@@ -113,10 +113,9 @@ void ThinOut(const Image& mask, int shift, int width, int height, Sample* out) {
 
 class FourFusion {
  public:
-  FourFusion(void* mem, OCLHandle* handle, Image* const* frames, const uint32_t* fds, Image* out,
+  FourFusion(OCLHandle* handle, Image* const* frames, const uint32_t* fds, Image* out,
              int32_t outFd, const int32_t* roles, Image* ghost)
-      : mem_(mem),
-        handle_(handle),
+      : handle_(handle),
         work_(handle->work),
         frames_{frames[roles[0]], frames[roles[1]], frames[roles[2]], frames[roles[7]]},
         fds_{fds[roles[0]], fds[roles[1]], fds[roles[2]], 0},
@@ -251,11 +250,11 @@ class FourFusion {
 
   int KeepPortraits(const Image& portrait) {
     const GpuPlane fused = Blended(kHostLevel);
-    Scratch<int16_t> map(mem_, size_t(fused.width) * fused.height);
+    Scratch<int16_t> map(size_t(fused.width) * fused.height);
     if (!map) return QHDR_ERR_NO_MEMORY;
     ThinOut(portrait, 1, fused.width, fused.height, map.get());
-    return MultiResolutionFusion16(mem_, fused.data, work_.coarseImage[kNormal], map.get(),
-                                   fused.width, fused.height, fused.pitch, 12);
+    return MultiResolutionFusion16(fused.data, work_.coarseImage[kNormal], map.get(), fused.width,
+                                   fused.height, fused.pitch, 12);
   }
 
   int SetTone() {
@@ -298,7 +297,7 @@ class FourFusion {
     QHDR_TRY(OnHostLevel([&] {
       SubPlaneS16(fused.data, fused.pitch, low, fused.pitch, scratch, fused.pitch, fused.width,
                   fused.height);
-      return GuidedFilter16AB(mem_, low, scratch, a, b, fused.width, fused.height, fused.pitch,
+      return GuidedFilter16AB(low, scratch, a, b, fused.width, fused.height, fused.pitch,
                               fused.pitch, fused.pitch, fused.pitch, 8, nullptr, 4);
     }));
     const GpuPlane fullA = Weight(0, 1);
@@ -334,7 +333,6 @@ class FourFusion {
                         out_->pitch[0], 12, 10, kCurveEntries);
   }
 
-  void* const mem_;
   OCLHandle* const handle_;
   const GpuWorkStorage& work_;
   const Image* const frames_[kExposures];
@@ -355,9 +353,9 @@ int GpuResizePlaneS16(OCLHandle* handle, int16_t* src, int32_t srcWidth, int32_t
                       srcPitch, srcWidth, srcHeight, dstPitch, dstWidth, dstHeight);
 }
 
-int GpuFusionNormLowOver(void* mem, OCLHandle* handle, Image* const* frames, const uint32_t* fds,
-                         Image* out, int32_t outFd, const int32_t* roles, Image* ghost,
-                         const QHDR_FACE* faces, Image* portrait) {
+int GpuFusionNormLowOver(OCLHandle* handle, Image* const* frames, const uint32_t* fds, Image* out,
+                         int32_t outFd, const int32_t* roles, Image* ghost, const QHDR_FACE* faces,
+                         Image* portrait) {
   QHDR_TRY(ReserveGpuWorkStorage(&handle->work, out->width, out->height));
   // One pitch serves the ghost map, the zigzag mask and the finest level.
   const int pitch = handle->work.level[0].pitch;
@@ -366,6 +364,6 @@ int GpuFusionNormLowOver(void* mem, OCLHandle* handle, Image* const* frames, con
     return kGpuUnsupported;
   }
   const bool portraits = faces && faces->count > 0;
-  return FourFusion(mem, handle, frames, fds, out, outFd, roles, ghost)
+  return FourFusion(handle, frames, fds, out, outFd, roles, ghost)
       .Run(portraits ? portrait : nullptr);
 }

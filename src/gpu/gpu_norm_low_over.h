@@ -15,10 +15,9 @@
 //   ghost     full size: how far the low exposure may be used, 0 to 128
 //   portrait  quarter size, 0 to 255; used when there are faces
 // Returns 0, 4, or the driver's code.
-[[nodiscard]] int GpuFusionNormLowOver(void* mem, OCLHandle* handle, Image* const* frames,
-                                       const uint32_t* fds, Image* out, int32_t outFd,
-                                       const int32_t* roles, Image* ghost, const QHDR_FACE* faces,
-                                       Image* portrait);
+[[nodiscard]] int GpuFusionNormLowOver(OCLHandle* handle, Image* const* frames, const uint32_t* fds,
+                                       Image* out, int32_t outFd, const int32_t* roles,
+                                       Image* ghost, const QHDR_FACE* faces, Image* portrait);
 
 // Resizes a plane of 16-bit samples in shared memory; pitches count samples. The next reader is a
 // kernel.

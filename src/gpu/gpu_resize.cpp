@@ -4,8 +4,8 @@
 #include "image/rect_resize.h"
 #include "platform/memory.h"
 
-int GpuCropResize(OCLHandle* handle, void* mem, Image* src, int32_t srcFd, Image* dst,
-                  int32_t dstFd, int32_t rect[4]) {
+int GpuCropResize(OCLHandle* handle, Image* src, int32_t srcFd, Image* dst, int32_t dstFd,
+                  int32_t rect[4]) {
   Rect crop = {rect[0], rect[1], rect[2], rect[3]};
   FitCropRect(*src, *dst, &crop);
   rect[0] = crop.left;
@@ -17,8 +17,8 @@ int GpuCropResize(OCLHandle* handle, void* mem, Image* src, int32_t srcFd, Image
   }
   if (Width(crop) < 1 || Height(crop) < 1) return QHDR_ERR_INVALID_PARAM;
 
-  Scratch<int32_t> columns(mem, dst->width);
-  Scratch<int32_t> rows(mem, dst->height);
+  Scratch<int32_t> columns(dst->width);
+  Scratch<int32_t> rows(dst->height);
   if (!columns || !rows) return QHDR_ERR_NO_MEMORY;
   FillCropPositions(columns.get(), dst->width, crop.left, Width(crop));
   FillCropPositions(rows.get(), dst->height, crop.top, Height(crop));

@@ -14,7 +14,7 @@
 // The rectangle is clamped to both images and cut to the shape of dst; the
 // caller sees the result. An empty one is refused with 2. Returns 0, 2, 4 (no
 // memory for the tables) or the driver's code.
-[[nodiscard]] int GpuCropResize(OCLHandle* handle, void* mem, Image* src, int32_t srcFd, Image* dst,
+[[nodiscard]] int GpuCropResize(OCLHandle* handle, Image* src, int32_t srcFd, Image* dst,
                                 int32_t dstFd, int32_t rect[4]);
 
 // Subtracts a small one-plane image, enlarged to the frame's size, from the

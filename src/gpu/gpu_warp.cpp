@@ -6,7 +6,7 @@
 #include "gpu/svm_image.h"
 #include "registration/transform.h"
 
-int GpuWarpByMotionField(OCLHandle* handle, void* mem, Image* frame, int32_t fd, Image* dst,
+int GpuWarpByMotionField(OCLHandle* handle, Image* frame, int32_t fd, Image* dst,
                          const int32_t* offX, const int32_t* offY, int32_t blockSize) {
   if (blockSize < 1 || blockSize > 256 || !std::has_single_bit(uint32_t(blockSize))) {
     return QHDR_ERR_UNSUPPORTED;
@@ -15,7 +15,7 @@ int GpuWarpByMotionField(OCLHandle* handle, void* mem, Image* frame, int32_t fd,
 
   SvmImageGuard temporary;
   if (!dst || dst == frame) {
-    if (CreateSvmImage(mem, frame->width, frame->height, frame->format, temporary.out())) {
+    if (CreateSvmImage(frame->width, frame->height, frame->format, temporary.out())) {
       return QHDR_ERR_NO_MEMORY;
     }
     dst = temporary.get();

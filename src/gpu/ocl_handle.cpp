@@ -24,7 +24,7 @@ int managerUsers = 0;
 OCLMgr* AcquireManager(uint32_t flag) {
   std::lock_guard guard(managerLock);
   if (!hOCLMgr) {
-    hOCLMgr = CreateOclManager(nullptr, flag);
+    hOCLMgr = CreateOclManager(flag);
     __android_log_print(kLogInfo, kTag, "2--hOCLMgr: %p\n", hOCLMgr);
   }
   if (hOCLMgr) ++managerUsers;
@@ -60,7 +60,7 @@ int CreateBuffer(const OCLMgr* manager, size_t bytes, cl_mem* buffer) {
 
 int SetUp(OCLHandle* handle) {
   handle->kernels =
-      static_cast<cl_kernel*>(MMemAlloc(handle->mem, kHdrKernelCount * sizeof(cl_kernel)));
+      static_cast<cl_kernel*>(MMemAlloc(nullptr, kHdrKernelCount * sizeof(cl_kernel)));
   if (!handle->kernels) {
     __android_log_print(kLogError, kTag, "cl_kernel alloc failed!\n");
     return QHDR_ERR_NO_MEMORY;
@@ -82,18 +82,17 @@ int SetUp(OCLHandle* handle) {
 
 }  // namespace
 
-OCLHandle* CreateHdrOcl(void* mem, uint32_t flag) {
+OCLHandle* CreateHdrOcl(uint32_t flag) {
   if (ConfiguredProcessors() > 4) PinThreadToProcessorsFrom(4);  // the fast ones
   OCLMgr* manager = AcquireManager(flag);
   if (!manager) return nullptr;
-  auto* handle = static_cast<OCLHandle*>(MMemAlloc(mem, sizeof(OCLHandle)));
+  auto* handle = static_cast<OCLHandle*>(MMemAlloc(nullptr, sizeof(OCLHandle)));
   if (!handle) {
     __android_log_print(kLogError, kTag, "OCLHandle alloc failed!\n");
     ReleaseManager();
     return nullptr;
   }
   *handle = {};
-  handle->mem = mem;
   handle->manager = manager;
   if (SetUp(handle) == 0) return handle;
   DestroyHdrOcl(handle);
@@ -109,8 +108,8 @@ int DestroyHdrOcl(OCLHandle* handle) {
     if (handle->kernels[n]) ReleaseOclKernel(handle->kernels[n]);
   }
   if (handle->program) ReleaseOclProgram(handle->program);
-  MMemFree(handle->mem, handle->kernels);
-  MMemFree(handle->mem, handle);
+  MMemFree(nullptr, handle->kernels);
+  MMemFree(nullptr, handle);
   ReleaseManager();
   return 0;
 }

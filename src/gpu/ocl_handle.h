@@ -81,7 +81,6 @@ enum OclMemoryMode : uint32_t {
 };
 
 struct OCLHandle {
-  void* mem;
   OCLMgr* manager;
   int32_t kernelCount;
   cl_program program;
@@ -98,7 +97,7 @@ struct OCLHandle {
 // Opens the device on first use and builds the kernels. Returns null after
 // logging what failed. Pins the calling thread to processors 4 and above where
 // the machine has more than four. The flag has no effect.
-OCLHandle* CreateHdrOcl(void* mem, uint32_t flag);
+OCLHandle* CreateHdrOcl(uint32_t flag);
 
 // Waits for the queue and frees everything, the device with the last handle.
 // Release all SvmImages first. Returns 0.

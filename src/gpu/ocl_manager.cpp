@@ -38,7 +38,7 @@ int ReadVendor(cl_platform_id platform, OCLMgr* manager) {
   size_t length = 0;
   int code = openCL.clGetPlatformInfo(platform, CL_PLATFORM_VENDOR, 0, nullptr, &length);
   if (code) return code;
-  Scratch<char> text(nullptr, length + 1);
+  Scratch<char> text(length + 1);
   if (!text) return CL_OUT_OF_HOST_MEMORY;
   code = openCL.clGetPlatformInfo(platform, CL_PLATFORM_VENDOR, length, text.get(), nullptr);
   if (code) return code;
@@ -57,7 +57,7 @@ int FindPlatform(OCLMgr* manager) {
   cl_uint count = 0;
   int code = openCL.clGetPlatformIDs(0, nullptr, &count);
   if (code || count == 0) return code ? code : CL_DEVICE_NOT_FOUND;
-  Scratch<cl_platform_id> platforms(nullptr, count);
+  Scratch<cl_platform_id> platforms(count);
   if (!platforms) return CL_OUT_OF_HOST_MEMORY;
   code = openCL.clGetPlatformIDs(count, platforms.get(), nullptr);
   if (code) return code;
@@ -207,7 +207,7 @@ cl_program CreateProgram(const OCLMgr* manager, const uint8_t* code, size_t size
 void WriteBuildLog(const OCLMgr* manager, cl_program program) {
   size_t length = 0;
   openCL.clGetProgramBuildInfo(program, manager->device, CL_PROGRAM_BUILD_LOG, 0, nullptr, &length);
-  Scratch<char> text(nullptr, length);
+  Scratch<char> text(length);
   if (!text) return;
   if (openCL.clGetProgramBuildInfo(program, manager->device, CL_PROGRAM_BUILD_LOG, length,
                                    text.get(), nullptr)) {
@@ -226,14 +226,13 @@ clImportMemoryARM_fn* FindArmImport(const OCLMgr* manager) {
 
 }  // namespace
 
-OCLMgr* CreateOclManager(void* mem, uint32_t) {
-  auto* manager = static_cast<OCLMgr*>(MMemAlloc(mem, sizeof(OCLMgr)));
+OCLMgr* CreateOclManager(uint32_t) {
+  auto* manager = static_cast<OCLMgr*>(MMemAlloc(nullptr, sizeof(OCLMgr)));
   if (!manager) {
     LogFailure("pOCLMgr is NULL!\n");
     return nullptr;
   }
   *manager = {};
-  manager->mem = mem;
   if (SetUp(manager)) return manager;
   DestroyOclManager(manager);
   return nullptr;
@@ -248,7 +247,7 @@ int DestroyOclManager(OCLMgr* manager) {
   Log("3--command_queue: %p\n", manager->queue);
   if (manager->queue) openCL.clReleaseCommandQueue(manager->queue);
   const int status = UnloadOpenCLLibrary(&manager->library);
-  if (status == 0) MMemFree(manager->mem, manager);
+  if (status == 0) MMemFree(nullptr, manager);
   return status;
 }
 

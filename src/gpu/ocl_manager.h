@@ -17,7 +17,6 @@ enum GpuVendor : uint32_t {
 
 struct OCLMgr {
   DriverLibrary library;
-  void* mem;  // memory context of the manager and of the handles' work arrays
   cl_platform_id platform;
   cl_device_id device;
   cl_context context;
@@ -42,7 +41,7 @@ extern OCLMgr* hOCLMgr;
 
 // Opens the library and the first platform's GPU; where it has none, its first
 // device. Returns null after logging what failed. The flag has no effect.
-OCLMgr* CreateOclManager(void* mem, uint32_t flag);
+OCLMgr* CreateOclManager(uint32_t flag);
 
 // Returns 0, or the status of a library that did not close; the manager then
 // stays allocated.

@@ -42,7 +42,7 @@ void* SvmAllocForKernels(int64_t size) {
   return block;
 }
 
-void* SvmAlloc(void*, int64_t size) {
+void* SvmAlloc(int64_t size) {
   void* block = SvmAllocForKernels(size);
   if (!block) return nullptr;
   const OCLMgr* manager = hOCLMgr;
@@ -56,12 +56,12 @@ void* SvmAlloc(void*, int64_t size) {
   return block;
 }
 
-void SvmFree(void*, void* block) {
+void SvmFree(void* block) {
   if (hOCLMgr && block) openCL.clSVMFree(hOCLMgr->context, block);
 }
 
-int CreateSvmImage(void*, int32_t width, int32_t height, uint32_t format, Image** out,
-                   int32_t pitch0, int32_t pitch1) {
+int CreateSvmImage(int32_t width, int32_t height, uint32_t format, Image** out, int32_t pitch0,
+                   int32_t pitch1) {
   *out = nullptr;
   if (width < 1 || height < 1) return QHDR_ERR_INVALID_PARAM;
   const FormatInfo* info = FindSvmFormat(format);
@@ -86,7 +86,7 @@ int CreateSvmImage(void*, int32_t width, int32_t height, uint32_t format, Image*
 
   auto* record = static_cast<Image*>(MMemAlloc(nullptr, sizeof(Image)));
   if (!record) return QHDR_ERR_NO_MEMORY;
-  auto* block = static_cast<uint8_t*>(SvmAlloc(nullptr, bytes));
+  auto* block = static_cast<uint8_t*>(SvmAlloc(bytes));
   if (!block) {
     MMemFree(nullptr, record);
     return QHDR_ERR_NO_MEMORY;
@@ -97,9 +97,9 @@ int CreateSvmImage(void*, int32_t width, int32_t height, uint32_t format, Image*
   return QHDR_OK;
 }
 
-void ReleaseSvmImage(void*, Image** image) {
+void ReleaseSvmImage(Image** image) {
   if (!*image) return;
-  SvmFree(nullptr, (*image)->plane[0]);
+  SvmFree((*image)->plane[0]);
   MMemFree(nullptr, *image);
   *image = nullptr;
 }

@@ -58,7 +58,7 @@ int ReserveGpuWorkStorage(GpuWorkStorage* work, int width, int height) {
   }
   ReleaseGpuWorkStorage(work);
   const int64_t bytes = Carve(work, width, height, nullptr);
-  void* block = SvmAlloc(nullptr, bytes);
+  void* block = SvmAlloc(bytes);
   if (!block) {
     *work = {};
     return QHDR_ERR_NO_MEMORY;
@@ -70,6 +70,6 @@ int ReserveGpuWorkStorage(GpuWorkStorage* work, int width, int height) {
 }
 
 void ReleaseGpuWorkStorage(GpuWorkStorage* work) {
-  if (work->block) SvmFree(nullptr, work->block);
+  if (work->block) SvmFree(work->block);
   *work = {};
 }

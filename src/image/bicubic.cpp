@@ -105,9 +105,8 @@ void CombineLines(const int32_t* const lines[4], const int16_t weight[4], Sample
 }  // namespace
 
 template <typename Sample>
-int BuildResizeTables(void* mem, int srcWidth, const Rect* rect, int dstWidth,
-                      ResizeTables* tables) {
-  if (!tables->columns.Allocate(mem, dstWidth)) return QHDR_ERR_NO_MEMORY;
+int BuildResizeTables(int srcWidth, const Rect* rect, int dstWidth, ResizeTables* tables) {
+  if (!tables->columns.Allocate(dstWidth)) return QHDR_ERR_NO_MEMORY;
   FillWeights(1 << kWeightBits<Sample>, rect != nullptr, tables);
   const Axis axis(rect ? rect->left : 0, rect ? Width(*rect) : srcWidth, dstWidth);
   tables->firstInterior = 0;
@@ -123,8 +122,8 @@ int BuildResizeTables(void* mem, int srcWidth, const Rect* rect, int dstWidth,
   tables->endInterior = std::max(tables->firstInterior, tables->endInterior);
   return QHDR_OK;
 }
-template int BuildResizeTables<uint8_t>(void*, int, const Rect*, int, ResizeTables*);
-template int BuildResizeTables<uint16_t>(void*, int, const Rect*, int, ResizeTables*);
+template int BuildResizeTables<uint8_t>(int, const Rect*, int, ResizeTables*);
+template int BuildResizeTables<uint16_t>(int, const Rect*, int, ResizeTables*);
 
 template <typename Sample>
 void ResizeBandKernel(const Image& src, const Rect& rect, const Image& dst,

@@ -30,7 +30,7 @@ struct ResizeTables {
 // resized. Null means all of it, and weights whose sum may be off by their rounding;
 // for a rectangle they add up exactly. Returns 0 or 4.
 template <typename Sample>
-[[nodiscard]] int BuildResizeTables(void* mem, int srcWidth, const Rect* rect, int dstWidth,
+[[nodiscard]] int BuildResizeTables(int srcWidth, const Rect* rect, int dstWidth,
                                     ResizeTables* tables);
 
 // Writes rows top to bottom - 1 of plane 0 of dst from the rectangle of src.

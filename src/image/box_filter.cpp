@@ -8,8 +8,8 @@
 namespace {
 
 template <typename Sample>
-int Filter(void* mem, const Sample* src, Sample* dst, int width, int height, int srcPitch,
-           int dstPitch, int r, const Rect* rect, int gain, int highest) {
+int Filter(const Sample* src, Sample* dst, int width, int height, int srcPitch, int dstPitch, int r,
+           const Rect* rect, int gain, int highest) {
   const Rect area = rect ? *rect : Rect{0, 0, width, height};
   if (IsEmpty(area)) return QHDR_OK;
   const Sample* in = src + int64_t{area.top} * srcPitch + area.left;
@@ -17,7 +17,7 @@ int Filter(void* mem, const Sample* src, Sample* dst, int width, int height, int
   // Windows read pixels that are already filtered when the filter works in place.
   Scratch<Sample> copy;
   const bool inPlace = !dst || dst == src;
-  if (inPlace && !copy.Allocate(mem, size_t(Width(area)) * Height(area))) {
+  if (inPlace && !copy.Allocate(size_t(Width(area)) * Height(area))) {
     return QHDR_ERR_NO_MEMORY;
   }
   Sample* out = inPlace ? copy.get() : dst + int64_t{area.top} * dstPitch + area.left;
@@ -37,8 +37,7 @@ int Filter(void* mem, const Sample* src, Sample* dst, int width, int height, int
       row[x] = static_cast<Sample>(std::clamp(sum[x] * factor >> 16, 0, highest));
     }
   };
-  QHDR_TRY(
-      (ForWindowSums<1, int32_t>(mem, Width(area), Height(area), r, RepeatEdge, terms, scale)));
+  QHDR_TRY((ForWindowSums<1, int32_t>(Width(area), Height(area), r, RepeatEdge, terms, scale)));
 
   if (inPlace) {
     CopyPlane(reinterpret_cast<uint8_t*>(const_cast<Sample*>(in)), srcPitch * sizeof(Sample),
@@ -50,17 +49,17 @@ int Filter(void* mem, const Sample* src, Sample* dst, int width, int height, int
 
 }  // namespace
 
-int BoxFilter(void* mem, const Image* src, Image* dst, int r, const Rect* rect) {
-  return BoxFilterU8(mem, src->plane[0], dst ? dst->plane[0] : nullptr, src->width, src->height,
+int BoxFilter(const Image* src, Image* dst, int r, const Rect* rect) {
+  return BoxFilterU8(src->plane[0], dst ? dst->plane[0] : nullptr, src->width, src->height,
                      src->pitch[0], dst ? dst->pitch[0] : 0, r, rect, 1);
 }
 
-int BoxFilterU8(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int srcPitch,
-                int dstPitch, int r, const Rect* rect, int gain) {
-  return Filter(mem, src, dst, width, height, srcPitch, dstPitch, r, rect, gain, 255);
+int BoxFilterU8(const uint8_t* src, uint8_t* dst, int width, int height, int srcPitch, int dstPitch,
+                int r, const Rect* rect, int gain) {
+  return Filter(src, dst, width, height, srcPitch, dstPitch, r, rect, gain, 255);
 }
 
-int BoxFilterU16(void* mem, const int16_t* src, int16_t* dst, int width, int height, int srcPitch,
+int BoxFilterU16(const int16_t* src, int16_t* dst, int width, int height, int srcPitch,
                  int dstPitch, int r, const Rect* rect, int bits, int gain) {
-  return Filter(mem, src, dst, width, height, srcPitch, dstPitch, r, rect, gain, 1 << bits);
+  return Filter(src, dst, width, height, srcPitch, dstPitch, r, rect, gain, 1 << bits);
 }

@@ -11,13 +11,13 @@
 #include "image/image.h"
 
 // Plane 0, as 8-bit samples whatever the format.
-[[nodiscard]] int BoxFilter(void* mem, const Image* src, Image* dst, int r, const Rect* rect);
+[[nodiscard]] int BoxFilter(const Image* src, Image* dst, int r, const Rect* rect);
 
 // Multiplies the mean by `gain`. Pitches are in samples.
-[[nodiscard]] int BoxFilterU8(void* mem, const uint8_t* src, uint8_t* dst, int width, int height,
-                              int srcPitch, int dstPitch, int r, const Rect* rect, int gain);
+[[nodiscard]] int BoxFilterU8(const uint8_t* src, uint8_t* dst, int width, int height, int srcPitch,
+                              int dstPitch, int r, const Rect* rect, int gain);
 
 // Clamps to 0 and 2^bits, itself included.
-[[nodiscard]] int BoxFilterU16(void* mem, const int16_t* src, int16_t* dst, int width, int height,
+[[nodiscard]] int BoxFilterU16(const int16_t* src, int16_t* dst, int width, int height,
                                int srcPitch, int dstPitch, int r, const Rect* rect, int bits,
                                int gain);

@@ -105,19 +105,18 @@ void InterpolateByLocalTable(const uint16_t* src, uint16_t* dst, const uint8_t* 
 
 }  // namespace
 
-int CLAHE(void* mem, const Image* src, Image* dst, const Image* mask, int maskShift, int bits,
-          int tiles) {
+int CLAHE(const Image* src, Image* dst, const Image* mask, int maskShift, int bits, int tiles) {
   const int width = src->width;
   const int height = src->height;
   const Grid grid = {tiles, width / tiles, height / tiles, bits, 1 << bits};
   const size_t rowTables = size_t(tiles) * grid.levels;
 
-  ImageGuard fullMask(mem);
-  QHDR_TRY(CreateImage(fullMask.out(), width, height, QVL_PAF_GRAY, mem));
-  const Scratch<int32_t> tables(mem, tiles * rowTables);
-  const Scratch<int32_t> blended(mem, WorkerCount() * rowTables);
-  const Scratch<Neighbours> columns(mem, width);
-  const Scratch<Neighbours> rows(mem, height);
+  ImageGuard fullMask;
+  QHDR_TRY(CreateImage(fullMask.out(), width, height, QVL_PAF_GRAY));
+  const Scratch<int32_t> tables(tiles * rowTables);
+  const Scratch<int32_t> blended(WorkerCount() * rowTables);
+  const Scratch<Neighbours> columns(width);
+  const Scratch<Neighbours> rows(height);
   if (!tables || !blended || !columns || !rows) return QHDR_ERR_NO_MEMORY;
 
   ScaleCopyPlane(fullMask->plane[0], width, height, fullMask->pitch[0], mask->plane[0], mask->width,

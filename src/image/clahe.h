@@ -11,5 +11,5 @@
 //   bits       significant bits of a sample, 3 or more
 //   tiles      2 or more, at most the width and the height
 // Returns 0, or 4 with dst untouched.
-[[nodiscard]] int CLAHE(void* mem, const Image* src, Image* dst, const Image* mask, int maskShift,
-                        int bits, int tiles);
+[[nodiscard]] int CLAHE(const Image* src, Image* dst, const Image* mask, int maskShift, int bits,
+                        int tiles);

@@ -16,8 +16,7 @@ inline Image GrayView(const Image& image) {
 
 // Makes a copy of a rectangle, whose edges lie on even pixels where chroma is shared.
 // Returns 0 or the code of CreateImage or CopyImageRect.
-[[nodiscard]] inline int CropImage(void* mem, const Image& image, const Rect& rect,
-                                   ImageGuard* out) {
-  QHDR_TRY(CreateImage(out->out(), Width(rect), Height(rect), image.format, mem));
+[[nodiscard]] inline int CropImage(const Image& image, const Rect& rect, ImageGuard* out) {
+  QHDR_TRY(CreateImage(out->out(), Width(rect), Height(rect), image.format));
   return CopyImageRect(out->get(), nullptr, &image, &rect);
 }

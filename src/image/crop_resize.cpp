@@ -18,8 +18,7 @@ constexpr int kMinSide = 5;  // below that the interpolators have no neighbours 
 // Calls rows(top, bottom, buffer) for bands that cover 0 to height - 1, each with a buffer
 // of its own. Returns 0, or 4 before any band has run.
 template <typename Value, typename Function>
-int ForBands(void* mem, TaskPool* pool, int height, int bands, int bufferSize,
-             const Function& rows) {
+int ForBands(TaskPool* pool, int height, int bands, int bufferSize, const Function& rows) {
   struct Band {
     const Function* rows;
     int top;
@@ -32,7 +31,7 @@ int ForBands(void* mem, TaskPool* pool, int height, int bands, int bufferSize,
     band[i].rows = &rows;
     band[i].top = std::min(i * chunk, height);
     band[i].bottom = i < bands - 1 ? std::min((i + 1) * chunk, height) : height;
-    if (!band[i].buffer.Allocate(mem, bufferSize)) return QHDR_ERR_NO_MEMORY;
+    if (!band[i].buffer.Allocate(bufferSize)) return QHDR_ERR_NO_MEMORY;
   }
   const auto run = [](void* task) {
     const Band& own = *static_cast<Band*>(task);
@@ -77,8 +76,8 @@ void Upscale2xBand(const Image& src, const Image& dst, int top, int bottom, Samp
 // `whole` tells a rectangle that was asked for from the whole image, for which the bicubic
 // weights are rounded in another way.
 template <typename Sample>
-int ResizePlane(void* mem, const Image& src, const Rect& rect, bool whole, const Image& dst,
-                TaskPool* pool, int bands) {
+int ResizePlane(const Image& src, const Rect& rect, bool whole, const Image& dst, TaskPool* pool,
+                int bands) {
   if (Width(rect) == dst.width && Height(rect) == dst.height) {
     CopyPlane(dst.plane[0], dst.pitch[0],
               reinterpret_cast<uint8_t*>(Row<Sample>(src, 0, rect.top) + rect.left), src.pitch[0],
@@ -90,12 +89,12 @@ int ResizePlane(void* mem, const Image& src, const Rect& rect, bool whole, const
   }
   if (whole && dst.width == 2 * src.width && dst.height == 2 * src.height) {
     return ForBands<Sample>(
-        mem, pool, dst.height, bands, 4 * dst.width,
+        pool, dst.height, bands, 4 * dst.width,
         [&](int top, int bottom, Sample* lines) { Upscale2xBand(src, dst, top, bottom, lines); });
   }
   ResizeTables tables;
-  QHDR_TRY(BuildResizeTables<Sample>(mem, src.width, whole ? nullptr : &rect, dst.width, &tables));
-  return ForBands<int32_t>(mem, pool, dst.height, kPoolThreads, 4 * dst.width,
+  QHDR_TRY(BuildResizeTables<Sample>(src.width, whole ? nullptr : &rect, dst.width, &tables));
+  return ForBands<int32_t>(pool, dst.height, kPoolThreads, 4 * dst.width,
                            [&](int top, int bottom, int32_t* lines) {
                              ResizeBandKernel<Sample>(src, rect, dst, tables, lines, top, bottom);
                            });
@@ -103,7 +102,7 @@ int ResizePlane(void* mem, const Image& src, const Rect& rect, bool whole, const
 
 }  // namespace
 
-int ResizeImageMT(void* mem, const Image* src, Image* dst, const Rect* rect, int mode) {
+int ResizeImageMT(const Image* src, Image* dst, const Rect* rect, int mode) {
   if (!src || !dst || !rect || mode != 1) return QHDR_ERR_INVALID_PARAM;
   const bool whole = rect->left == 0 && rect->top == 0 &&
                      (rect->right == 0 || rect->right == src->width) &&
@@ -124,8 +123,8 @@ int ResizeImageMT(void* mem, const Image* src, Image* dst, const Rect* rect, int
     default:
       return QHDR_OK;
   }
-  TaskPool* pool = Pool_Create(mem, kPoolThreads);  // null: this thread does all
-  const int code = resizePlane(mem, *src, area, whole, *dst, pool, dst->height > 2048 ? 16 : 8);
+  TaskPool* pool = Pool_Create(kPoolThreads);  // null: this thread does all
+  const int code = resizePlane(*src, area, whole, *dst, pool, dst->height > 2048 ? 16 : 8);
   Pool_Destroy(pool);
   return code;
 }

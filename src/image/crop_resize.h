@@ -9,5 +9,4 @@
 //   rect  inside src; all zeros mean the whole image
 //   mode  1
 // Returns 0, 2 (null pointer, other mode, or a side below 5 that is to be scaled) or 4.
-[[nodiscard]] int ResizeImageMT(void* mem, const Image* src, Image* dst, const Rect* rect,
-                                int mode);
+[[nodiscard]] int ResizeImageMT(const Image* src, Image* dst, const Rect* rect, int mode);

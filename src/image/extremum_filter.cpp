@@ -71,7 +71,7 @@ void FilterStrip(const uint8_t* src, int srcPitch, uint8_t* dst, int dstPitch, i
 }
 
 template <typename Select>
-int Filter(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch, int r,
+int Filter(const uint8_t* src, uint8_t* dst, int width, int height, int pitch, int r,
            int maxThreads, Select select) {
   if (width < 1 || height < 1) return QHDR_OK;
   const int rx = std::min(r, width - 1);
@@ -79,9 +79,9 @@ int Filter(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, i
   const int lineLength = width + 2 * rx;
   const int stripLength = kStripWidth * (2 * ry + 2);
   const int workers = WorkerCount();
-  Scratch<uint8_t> rows(mem, size_t(width) * height);
-  Scratch<uint8_t> lines(mem, size_t(workers) * lineLength);
-  Scratch<uint8_t> strips(mem, size_t(workers) * stripLength);
+  Scratch<uint8_t> rows(size_t(width) * height);
+  Scratch<uint8_t> lines(size_t(workers) * lineLength);
+  Scratch<uint8_t> strips(size_t(workers) * stripLength);
   if (!rows || !lines || !strips) return QHDR_ERR_NO_MEMORY;
 
   const auto filterRows = [&](int top, int bottom, int worker) {
@@ -103,27 +103,25 @@ int Filter(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, i
   return QHDR_OK;
 }
 
-int FilterRadius(Extremum extremum, void* mem, const uint8_t* src, uint8_t* dst, int width,
-                 int height, int pitch, int r) {
+int FilterRadius(Extremum extremum, const uint8_t* src, uint8_t* dst, int width, int height,
+                 int pitch, int r) {
   if (2 * r + 1 > std::min(width, height)) return QHDR_OK;
-  return FilterExtremum(extremum, mem, src, dst, width, height, pitch, r, 0);
+  return FilterExtremum(extremum, src, dst, width, height, pitch, r, 0);
 }
 
 }  // namespace
 
-int FilterExtremum(Extremum extremum, void* mem, const uint8_t* src, uint8_t* dst, int width,
-                   int height, int pitch, int r, int maxThreads) {
+int FilterExtremum(Extremum extremum, const uint8_t* src, uint8_t* dst, int width, int height,
+                   int pitch, int r, int maxThreads) {
   return extremum == Extremum::kMin
-             ? Filter(mem, src, dst, width, height, pitch, r, maxThreads, Smaller())
-             : Filter(mem, src, dst, width, height, pitch, r, maxThreads, Larger());
+             ? Filter(src, dst, width, height, pitch, r, maxThreads, Smaller())
+             : Filter(src, dst, width, height, pitch, r, maxThreads, Larger());
 }
 
-int minfilter_radius(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
-                     int r) {
-  return FilterRadius(Extremum::kMin, mem, src, dst, width, height, pitch, r);
+int minfilter_radius(const uint8_t* src, uint8_t* dst, int width, int height, int pitch, int r) {
+  return FilterRadius(Extremum::kMin, src, dst, width, height, pitch, r);
 }
 
-int maxfilter_radius(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
-                     int r) {
-  return FilterRadius(Extremum::kMax, mem, src, dst, width, height, pitch, r);
+int maxfilter_radius(const uint8_t* src, uint8_t* dst, int width, int height, int pitch, int r) {
+  return FilterRadius(Extremum::kMax, src, dst, width, height, pitch, r);
 }

@@ -8,13 +8,13 @@
 
 // The window is (2r + 1) x (2r + 1). When it is larger than the plane, dst stays
 // as it was.
-[[nodiscard]] int minfilter_radius(void* mem, const uint8_t* src, uint8_t* dst, int width,
-                                   int height, int pitch, int r);
-[[nodiscard]] int maxfilter_radius(void* mem, const uint8_t* src, uint8_t* dst, int width,
-                                   int height, int pitch, int r);
+[[nodiscard]] int minfilter_radius(const uint8_t* src, uint8_t* dst, int width, int height,
+                                   int pitch, int r);
+[[nodiscard]] int maxfilter_radius(const uint8_t* src, uint8_t* dst, int width, int height,
+                                   int pitch, int r);
 
 // What all minimum and maximum filters run on. Takes windows larger than the
 // plane too. At most maxThreads threads work; below 1 there is no limit.
 enum class Extremum { kMin, kMax };
-[[nodiscard]] int FilterExtremum(Extremum extremum, void* mem, const uint8_t* src, uint8_t* dst,
-                                 int width, int height, int pitch, int r, int maxThreads);
+[[nodiscard]] int FilterExtremum(Extremum extremum, const uint8_t* src, uint8_t* dst, int width,
+                                 int height, int pitch, int r, int maxThreads);

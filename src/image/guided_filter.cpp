@@ -27,13 +27,13 @@ double ClampSlope(double value, double limit) {
 class LinearFit {
  public:
   template <typename Sample>
-  [[nodiscard]] int Fit(void* mem, const Sample* guide, int pitchGuide, const Sample* src,
-                        int pitchSrc, const Rect& area, int r, int eps);
+  [[nodiscard]] int Fit(const Sample* guide, int pitchGuide, const Sample* src, int pitchSrc,
+                        const Rect& area, int r, int eps);
 
   // Calls emit(y, slopes, offsets) for each row, with the means over all windows
   // that hold the pixel.
   template <typename Emit>
-  [[nodiscard]] int ForMeans(void* mem, Emit emit) const;
+  [[nodiscard]] int ForMeans(Emit emit) const;
 
  private:
   int width_ = 0;
@@ -44,7 +44,7 @@ class LinearFit {
 };
 
 template <typename Sample>
-int LinearFit::Fit(void* mem, const Sample* guide, int pitchGuide, const Sample* src, int pitchSrc,
+int LinearFit::Fit(const Sample* guide, int pitchGuide, const Sample* src, int pitchSrc,
                    const Rect& area, int r, int eps) {
   constexpr bool kBytes = std::is_same_v<Sample, uint8_t>;
   using Sum = std::conditional_t<kBytes, int32_t, double>;  // both exact
@@ -55,7 +55,7 @@ int LinearFit::Fit(void* mem, const Sample* guide, int pitchGuide, const Sample*
   height_ = std::max(Height(area), 0);
   r_ = r;
   const size_t pixels = size_t(width_) * height_;
-  if (!slopes_.Allocate(mem, pixels) || !offsets_.Allocate(mem, pixels)) return QHDR_ERR_NO_MEMORY;
+  if (!slopes_.Allocate(pixels) || !offsets_.Allocate(pixels)) return QHDR_ERR_NO_MEMORY;
 
   const auto guides = ViewFrom(area, guide, pitchGuide);
   const auto sources = ViewFrom(area, src, pitchSrc);
@@ -95,11 +95,11 @@ int LinearFit::Fit(void* mem, const Sample* guide, int pitchGuide, const Sample*
       }
     }
   };
-  return ForWindowSums<4, Sum>(mem, width_, height_, r, ReflectAtEdge, terms, fit);
+  return ForWindowSums<4, Sum>(width_, height_, r, ReflectAtEdge, terms, fit);
 }
 
 template <typename Emit>
-int LinearFit::ForMeans(void* mem, Emit emit) const {
+int LinearFit::ForMeans(Emit emit) const {
   const auto terms = [this](int y) {
     const int64_t start = int64_t{y} * width_;
     return [a = slopes_.get() + start, b = offsets_.get() + start](int x) {
@@ -116,17 +116,17 @@ int LinearFit::ForMeans(void* mem, Emit emit) const {
     }
     emit(y, sums[0], sums[1]);
   };
-  return ForWindowSums<2, int32_t>(mem, width_, height_, r_, ReflectAtEdge, terms, divide);
+  return ForWindowSums<2, int32_t>(width_, height_, r_, ReflectAtEdge, terms, divide);
 }
 
 template <typename Sample>
-int Filter(void* mem, const Sample* guide, const Sample* src, Sample* dst, int pitchGuide,
-           int pitchSrc, int pitchDst, int r, const Rect& area, double eps) {
+int Filter(const Sample* guide, const Sample* src, Sample* dst, int pitchGuide, int pitchSrc,
+           int pitchDst, int r, const Rect& area, double eps) {
   LinearFit fit;
-  QHDR_TRY(fit.Fit(mem, guide, pitchGuide, src, pitchSrc, area, r, static_cast<int>(eps)));
+  QHDR_TRY(fit.Fit(guide, pitchGuide, src, pitchSrc, area, r, static_cast<int>(eps)));
   const auto guides = ViewFrom(area, guide, pitchGuide);
   const auto results = ViewFrom(area, dst, pitchDst);
-  return fit.ForMeans(mem, [&](int y, const int32_t* slopes, const int32_t* offsets) {
+  return fit.ForMeans([&](int y, const int32_t* slopes, const int32_t* offsets) {
     const Sample* in = guides.row(y);
     Sample* out = results.row(y);
     const int columns = Width(area);
@@ -144,29 +144,29 @@ int Filter(void* mem, const Sample* guide, const Sample* src, Sample* dst, int p
 
 }  // namespace
 
-int GuidedFilter(void* mem, const Image* guide, const Image* src, Image* dst, int r,
-                 const Rect* rect, double eps) {
+int GuidedFilter(const Image* guide, const Image* src, Image* dst, int r, const Rect* rect,
+                 double eps) {
   const Rect area = rect ? *rect : Rect{0, 0, src->width, src->height};
-  return Filter(mem, guide->plane[0], src->plane[0], dst->plane[0], guide->pitch[0], src->pitch[0],
+  return Filter(guide->plane[0], src->plane[0], dst->plane[0], guide->pitch[0], src->pitch[0],
                 dst->pitch[0], r, area, eps);
 }
 
-int GuidedFilter16(void* mem, const int16_t* guide, const int16_t* src, int16_t* dst, int width,
-                   int height, int pitchGuide, int pitchSrc, int pitchDst, int r, const Rect* rect,
+int GuidedFilter16(const int16_t* guide, const int16_t* src, int16_t* dst, int width, int height,
+                   int pitchGuide, int pitchSrc, int pitchDst, int r, const Rect* rect,
                    double eps) {
   const Rect area = rect ? *rect : Rect{0, 0, width, height};
-  return Filter(mem, guide, src, dst, pitchGuide, pitchSrc, pitchDst, r, area, eps);
+  return Filter(guide, src, dst, pitchGuide, pitchSrc, pitchDst, r, area, eps);
 }
 
-int GuidedFilter16AB(void* mem, const int16_t* guide, const int16_t* src, int16_t* meanA,
-                     int16_t* meanB, int width, int height, int pitchGuide, int pitchSrc,
-                     int /*pitchMeanA*/, int /*pitchMeanB*/, int r, const Rect* rect, double eps) {
+int GuidedFilter16AB(const int16_t* guide, const int16_t* src, int16_t* meanA, int16_t* meanB,
+                     int width, int height, int pitchGuide, int pitchSrc, int /*pitchMeanA*/,
+                     int /*pitchMeanB*/, int r, const Rect* rect, double eps) {
   const Rect area = rect ? *rect : Rect{0, 0, width, height};
   LinearFit fit;
-  QHDR_TRY(fit.Fit(mem, guide, pitchGuide, src, pitchSrc, area, r, static_cast<int>(eps)));
+  QHDR_TRY(fit.Fit(guide, pitchGuide, src, pitchSrc, area, r, static_cast<int>(eps)));
   const auto slopesOut = ViewFrom(area, meanA, width);
   const auto offsetsOut = ViewFrom(area, meanB, width);
-  return fit.ForMeans(mem, [&](int y, const int32_t* slopes, const int32_t* offsets) {
+  return fit.ForMeans([&](int y, const int32_t* slopes, const int32_t* offsets) {
     std::copy_n(slopes, Width(area), slopesOut.row(y));
     std::copy_n(offsets, Width(area), offsetsOut.row(y));
   });

@@ -199,8 +199,8 @@ void MatchGrayHistLut(const Image* src, const Image* ref, uint8_t lut[256]) {
   MatchHistLut(srcHist, refHist, lut);
 }
 
-int SmoothLutByHist(void* mem, uint8_t lut[256], const uint32_t hist[256]) {
-  const Scratch<float> weights(mem, kLevels);
+int SmoothLutByHist(uint8_t lut[256], const uint32_t hist[256]) {
+  const Scratch<float> weights(kLevels);
   if (!weights) return QHDR_ERR_NO_MEMORY;
   for (int d = 0; d < kLevels; ++d) {
     // Rounded from double: the machines' expf differ in the last bit.
@@ -236,10 +236,10 @@ int AdjustNVByBGRLuts(const Image* src, Image* dst, const uint8_t lutB[256],
   return QHDR_OK;
 }
 
-int MatchHist16Image(void* mem, const Image* src, const Image* ref, Image* dst, int bits) {
+int MatchHist16Image(const Image* src, const Image* ref, Image* dst, int bits) {
   const int levels = 1 << bits;
-  const Scratch<uint16_t> lut(mem, levels);
-  const Scratch<uint32_t> counts(mem, size_t{4} * levels);
+  const Scratch<uint16_t> lut(levels);
+  const Scratch<uint32_t> counts(size_t{4} * levels);
   if (!lut || !counts) return QHDR_ERR_NO_MEMORY;
   uint32_t* srcHist = counts.get();
   uint32_t* refHist = srcHist + levels;

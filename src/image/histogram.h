@@ -51,7 +51,7 @@ void MatchGrayHistLut(const Image* src, const Image* ref, uint8_t lut[256]);
 
 // Smooths a table by a line fitted around each level; levels with many pixels
 // weigh more. Returns 0, or 4 with the table unchanged.
-[[nodiscard]] int SmoothLutByHist(void* mem, uint8_t lut[256], const uint32_t hist[256]);
+[[nodiscard]] int SmoothLutByHist(uint8_t lut[256], const uint32_t hist[256]);
 
 // Takes each pixel of an NV12 or NV21 image to B, G and R, through a table each,
 // and back. dst has the same format and size and may be src; its odd last column
@@ -63,5 +63,4 @@ void MatchGrayHistLut(const Image* src, const Image* ref, uint8_t lut[256]);
 // QVL_PAF_GRAY16, with the chroma copied for QVL_PAF_P010_LSB; other formats of
 // dst are left alone. All samples hold `bits` bits. Returns 0, or 4 with dst
 // untouched.
-[[nodiscard]] int MatchHist16Image(void* mem, const Image* src, const Image* ref, Image* dst,
-                                   int bits);
+[[nodiscard]] int MatchHist16Image(const Image* src, const Image* ref, Image* dst, int bits);

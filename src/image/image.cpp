@@ -32,7 +32,7 @@ int CalcPlaneLayout(Image* image, int32_t width, int32_t height, uint32_t format
   return QHDR_OK;
 }
 
-int CreateImage(Image** out, int32_t width, int32_t height, uint32_t format, void* mem) {
+int CreateImage(Image** out, int32_t width, int32_t height, uint32_t format) {
   *out = nullptr;
   Image image = {};
   int32_t rows[3];
@@ -41,11 +41,11 @@ int CreateImage(Image** out, int32_t width, int32_t height, uint32_t format, voi
   for (int k = 0; k < 3; ++k) bytes += int64_t{rows[k]} * image.pitch[k];
   if (bytes < 0 || bytes > INT32_MAX) return QHDR_ERR_NO_MEMORY;
 
-  auto* record = static_cast<Image*>(MMemAlloc(mem, sizeof(Image)));
+  auto* record = static_cast<Image*>(MMemAlloc(nullptr, sizeof(Image)));
   if (!record) return QHDR_ERR_NO_MEMORY;
-  auto* block = static_cast<uint8_t*>(MMemAlloc(mem, bytes));
+  auto* block = static_cast<uint8_t*>(MMemAlloc(nullptr, bytes));
   if (!block) {
-    MMemFree(mem, record);
+    MMemFree(nullptr, record);
     return QHDR_ERR_NO_MEMORY;
   }
   for (int k = 0; k < 3 && image.pitch[k] != 0; ++k) {
@@ -59,10 +59,10 @@ int CreateImage(Image** out, int32_t width, int32_t height, uint32_t format, voi
   return QHDR_OK;
 }
 
-void ReleaseImage(Image** image, void* mem) {
+void ReleaseImage(Image** image) {
   if (!*image) return;
-  MMemFree(mem, (*image)->plane[0]);
-  MMemFree(mem, *image);
+  MMemFree(nullptr, (*image)->plane[0]);
+  MMemFree(nullptr, *image);
   *image = nullptr;
 }
 

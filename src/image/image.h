@@ -30,9 +30,8 @@ int PitchIn(const Image& image, int plane) {
 
 // Makes an image whose planes lie one behind the other in one block; its pixels
 // are undefined. Returns 0, 3 (format) or 4 (no memory, or over 2 GiB) with
-// *out null. `mem` is a memory context, null for the heap.
-[[nodiscard]] int CreateImage(Image** out, int32_t width, int32_t height, uint32_t format,
-                              void* mem);
+// *out null.
+[[nodiscard]] int CreateImage(Image** out, int32_t width, int32_t height, uint32_t format);
 
 // Writes format, size and pitches into the record and the planes' line counts
 // into `rows`; touches no plane pointer. Returns 0, 2 (null image) or 3, then
@@ -40,9 +39,9 @@ int PitchIn(const Image& image, int plane) {
 [[nodiscard]] int CalcPlaneLayout(Image* image, int32_t width, int32_t height, uint32_t format,
                                   int32_t rows[3]);
 
-// Frees an image made by CreateImage with the same `mem` and sets *image to
-// null. Never for records that wrap memory from elsewhere.
-void ReleaseImage(Image** image, void* mem);
+// Frees an image made by CreateImage and sets *image to null. Never for records that wrap memory
+// from elsewhere.
+void ReleaseImage(Image** image);
 
 // Copies all pixels between images of one format and size. Returns 0, 2, or 3
 // for the formats that can't be copied: 0x2xx, 0xCxx, 0x10xx, 0x11xx.
@@ -59,8 +58,8 @@ void CopyPlane(uint8_t* dst, int dstPitch, const uint8_t* src, int srcPitch, int
 // Owns a work image until the end of the scope.
 class ImageGuard {
  public:
-  explicit ImageGuard(void* mem = nullptr) : mem_(mem) {}
-  ~ImageGuard() { ReleaseImage(&image_, mem_); }
+  ImageGuard() = default;
+  ~ImageGuard() { ReleaseImage(&image_); }
   ImageGuard(const ImageGuard&) = delete;
   ImageGuard& operator=(const ImageGuard&) = delete;
   Image* get() const { return image_; }
@@ -69,6 +68,5 @@ class ImageGuard {
   Image** out() { return &image_; }  // for CreateImage
 
  private:
-  void* mem_;
   Image* image_ = nullptr;
 };

@@ -116,8 +116,8 @@ void Paint(const MaskRegions& regions, const Image& mask, uint8_t value, Chosen&
 
 constexpr int kMaxRegions = 256;
 
-int RemoveSmallRegions(void* mem, const Image& mask, int maxArea, int maxRegions) {
-  MaskRegions regions(mem);
+int RemoveSmallRegions(const Image& mask, int maxArea, int maxRegions) {
+  MaskRegions regions;
   QHDR_TRY(regions.Find(&mask, maxRegions));
   Paint(regions, mask, 0,
         [&](const LabelRegion& region) { return static_cast<int>(region.area) <= maxArea; });
@@ -126,34 +126,34 @@ int RemoveSmallRegions(void* mem, const Image& mask, int maxArea, int maxRegions
 
 }  // namespace
 
-int InitLabeler(void* mem, LabelContext* context, int x0, int y0, int width, int height, int pitch,
-                int spare, int maxRegions) {
+int InitLabeler(LabelContext* context, int x0, int y0, int width, int height, int pitch, int spare,
+                int maxRegions) {
   *context = {nullptr, nullptr, x0, y0, width, height, pitch, spare, 0, maxRegions};
   context->regions =
-      static_cast<LabelRegion*>(MMemAlloc(mem, int64_t{maxRegions} * sizeof(LabelRegion)));
+      static_cast<LabelRegion*>(MMemAlloc(nullptr, int64_t{maxRegions} * sizeof(LabelRegion)));
   context->labels =
-      static_cast<uint32_t*>(MMemAlloc(mem, int64_t{width} * height * sizeof(uint32_t)));
+      static_cast<uint32_t*>(MMemAlloc(nullptr, int64_t{width} * height * sizeof(uint32_t)));
   if (!context->regions || !context->labels) {
-    FreeLabeler(mem, context);
+    FreeLabeler(context);
     return QHDR_ERR_NO_MEMORY;
   }
   std::fill_n(context->regions, maxRegions, LabelRegion{});
   return QHDR_OK;
 }
 
-void FreeLabeler(void* mem, LabelContext* context) {
-  MMemFree(mem, context->labels);
-  MMemFree(mem, context->regions);
+void FreeLabeler(LabelContext* context) {
+  MMemFree(nullptr, context->labels);
+  MMemFree(nullptr, context->regions);
   context->labels = nullptr;
   context->regions = nullptr;
 }
 
-void LabelComponents(void* mem, LabelContext* context, const uint8_t* mask, int connectivity,
+void LabelComponents(LabelContext* context, const uint8_t* mask, int connectivity,
                      uint8_t foreground, bool writeFinal) {
   const int64_t pixels = int64_t{context->width} * context->height;
   std::fill_n(context->regions, context->maxRegions, LabelRegion{});
   std::fill_n(context->labels, pixels, 0);
-  const Scratch<Node> nodes(mem, context->maxRegions);
+  const Scratch<Node> nodes(context->maxRegions);
   if (!nodes) {
     context->regionCount = -2;
     return;
@@ -177,8 +177,8 @@ void LabelComponents(void* mem, LabelContext* context, const uint8_t* mask, int 
   }
 }
 
-int EraseSmallBlobs(void* mem, uint8_t* mask, int width, int height, int pitch, int r) {
-  const Scratch<uint8_t> opened(mem, int64_t{width} * height);
+int EraseSmallBlobs(uint8_t* mask, int width, int height, int pitch, int r) {
+  const Scratch<uint8_t> opened(int64_t{width} * height);
   if (!opened) return QHDR_ERR_NO_MEMORY;
   CopyPlane(opened.get(), width, mask, pitch, width, height);
   ErodeMask(opened.get(), width, width, height, r, nullptr);
@@ -191,8 +191,8 @@ int EraseSmallBlobs(void* mem, uint8_t* mask, int width, int height, int pitch, 
   return QHDR_OK;
 }
 
-int FillMaskGaps(void* mem, uint8_t* mask, int width, int height, int pitch, int r) {
-  const Scratch<uint8_t> closed(mem, int64_t{width} * height);
+int FillMaskGaps(uint8_t* mask, int width, int height, int pitch, int r) {
+  const Scratch<uint8_t> closed(int64_t{width} * height);
   if (!closed) return QHDR_ERR_NO_MEMORY;
   CopyPlane(closed.get(), width, mask, pitch, width, height);
   DilateMask(closed.get(), width, width, height, r, nullptr);
@@ -205,17 +205,17 @@ int FillMaskGaps(void* mem, uint8_t* mask, int width, int height, int pitch, int
   return QHDR_OK;
 }
 
-int RemoveSmallBlobs(void* mem, Image* mask, int maxArea) {
-  return RemoveSmallRegions(mem, *mask, maxArea, std::max((mask->width * mask->height) >> 8, 1));
+int RemoveSmallBlobs(Image* mask, int maxArea) {
+  return RemoveSmallRegions(*mask, maxArea, std::max((mask->width * mask->height) >> 8, 1));
 }
 
-int RemoveSmallBlobsBuf(void* mem, uint8_t* mask, int width, int height, int pitch, int maxArea) {
+int RemoveSmallBlobsBuf(uint8_t* mask, int width, int height, int pitch, int maxArea) {
   const Image image = {QVL_PAF_GRAY, width, height, {mask}, {pitch}};
-  return RemoveSmallRegions(mem, image, maxArea, kMaxRegions);
+  return RemoveSmallRegions(image, maxArea, kMaxRegions);
 }
 
-int KeepBlobsOverlapping(void* mem, Image* mask, const Image* ref, int minOverlap) {
-  MaskRegions regions(mem);
+int KeepBlobsOverlapping(Image* mask, const Image* ref, int minOverlap) {
+  MaskRegions regions;
   QHDR_TRY(regions.Find(mask, kMaxRegions));
   Paint(regions, *mask, 0, [&](const LabelRegion& region) {
     int overlap = 0;
@@ -225,15 +225,15 @@ int KeepBlobsOverlapping(void* mem, Image* mask, const Image* ref, int minOverla
   return QHDR_OK;
 }
 
-int FillSmallHoles(void* mem, Image* mask, int r, int maxArea) {
+int FillSmallHoles(Image* mask, int r, int maxArea) {
   const int width = mask->width, height = mask->height;
-  const Scratch<uint8_t> filled(mem, int64_t{width} * height);
+  const Scratch<uint8_t> filled(int64_t{width} * height);
   if (!filled) return QHDR_ERR_NO_MEMORY;
   CopyPlane(filled.get(), width, mask->plane[0], mask->pitch[0], width, height);
   DilateMask(filled.get(), width, width, height, r, nullptr);
 
   const Image work = {QVL_PAF_GRAY, width, height, {filled.get()}, {width}};
-  MaskRegions holes(mem);
+  MaskRegions holes;
   QHDR_TRY(holes.Find(&work, kMaxRegions, 0));
   Paint(holes, work, 255,
         [&](const LabelRegion& hole) { return static_cast<int>(hole.area) <= maxArea; });

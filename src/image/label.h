@@ -32,18 +32,18 @@ struct LabelContext {
 };
 
 // Prepares a context for masks of one size. Returns 0, or 4 with nothing allocated.
-[[nodiscard]] int InitLabeler(void* mem, LabelContext* context, int x0, int y0, int width,
-                              int height, int pitch, int spare, int maxRegions);
+[[nodiscard]] int InitLabeler(LabelContext* context, int x0, int y0, int width, int height,
+                              int pitch, int spare, int maxRegions);
 
 // Frees what InitLabeler allocated. A second call does nothing.
-void FreeLabeler(void* mem, LabelContext* context);
+void FreeLabeler(LabelContext* context);
 
 // Finds the regions of pixels equal to `foreground`. Neighbours touch at an edge
 // when connectivity is 4, otherwise at a corner too. A region may need several of
 // the maxRegions - 1 labels while it is being found; once they are used up, new
 // parts of the mask are left out.
 //   writeFinal  false leaves the plane `labels` with working numbers
-void LabelComponents(void* mem, LabelContext* context, const uint8_t* mask, int connectivity,
+void LabelComponents(LabelContext* context, const uint8_t* mask, int connectivity,
                      uint8_t foreground, bool writeFinal);
 
 // All of the following return 0, or 4 with the mask untouched. `r` is a city-block
@@ -51,22 +51,20 @@ void LabelComponents(void* mem, LabelContext* context, const uint8_t* mask, int 
 
 // Removes parts too thin to survive an erosion by r. What survives keeps its shape,
 // and so does all within r + 2 pixels of it.
-[[nodiscard]] int EraseSmallBlobs(void* mem, uint8_t* mask, int width, int height, int pitch,
-                                  int r);
+[[nodiscard]] int EraseSmallBlobs(uint8_t* mask, int width, int height, int pitch, int r);
 
 // Fills gaps that close when the mask grows by r.
-[[nodiscard]] int FillMaskGaps(void* mem, uint8_t* mask, int width, int height, int pitch, int r);
+[[nodiscard]] int FillMaskGaps(uint8_t* mask, int width, int height, int pitch, int r);
 
 // Removes regions of at most maxArea pixels. The second form looks at 255 regions
 // at most.
-[[nodiscard]] int RemoveSmallBlobs(void* mem, Image* mask, int maxArea);
-[[nodiscard]] int RemoveSmallBlobsBuf(void* mem, uint8_t* mask, int width, int height, int pitch,
-                                      int maxArea);
+[[nodiscard]] int RemoveSmallBlobs(Image* mask, int maxArea);
+[[nodiscard]] int RemoveSmallBlobsBuf(uint8_t* mask, int width, int height, int pitch, int maxArea);
 
 // Removes regions that cover at most minOverlap foreground pixels of `ref`, a mask of
 // the same size.
-[[nodiscard]] int KeepBlobsOverlapping(void* mem, Image* mask, const Image* ref, int minOverlap);
+[[nodiscard]] int KeepBlobsOverlapping(Image* mask, const Image* ref, int minOverlap);
 
 // Grows the mask by r, fills its holes of at most maxArea pixels, and shrinks it
 // again.
-[[nodiscard]] int FillSmallHoles(void* mem, Image* mask, int r, int maxArea);
+[[nodiscard]] int FillSmallHoles(Image* mask, int r, int maxArea);

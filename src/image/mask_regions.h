@@ -8,8 +8,8 @@
 // The 8-connected regions of one value in a gray mask.
 class MaskRegions {
  public:
-  explicit MaskRegions(void* mem) : mem_(mem) {}
-  ~MaskRegions() { FreeLabeler(mem_, &context_); }
+  MaskRegions() = default;
+  ~MaskRegions() { FreeLabeler(&context_); }
   MaskRegions(const MaskRegions&) = delete;
   MaskRegions& operator=(const MaskRegions&) = delete;
 
@@ -17,10 +17,10 @@ class MaskRegions {
   // and the limit of the first. Returns 0 or 4.
   [[nodiscard]] int Find(const Image* mask, int maxRegions, uint8_t foreground = 255) {
     if (!context_.labels) {
-      QHDR_TRY(InitLabeler(mem_, &context_, 0, 0, mask->width, mask->height, mask->pitch[0],
-                           mask->height, maxRegions));
+      QHDR_TRY(InitLabeler(&context_, 0, 0, mask->width, mask->height, mask->pitch[0], mask->height,
+                           maxRegions));
     }
-    LabelComponents(mem_, &context_, mask->plane[0], 8, foreground, true);
+    LabelComponents(&context_, mask->plane[0], 8, foreground, true);
     return context_.regionCount < 0 ? QHDR_ERR_NO_MEMORY : QHDR_OK;
   }
 
@@ -44,7 +44,6 @@ class MaskRegions {
   }
 
  private:
-  void* mem_;
   LabelContext context_ = {};
 };
 

@@ -205,9 +205,9 @@ template void ReplicateOutsideRect(uint16_t*, int, int, int, const Rect*);
 template void ReplicateOutsideRect(int32_t*, int, int, int, const Rect*);
 
 int MinFilter3x3InPlace(uint8_t* data, int width, int height, int pitch) {
-  return FilterExtremum(Extremum::kMin, nullptr, data, data, width, height, pitch, 1, 0);
+  return FilterExtremum(Extremum::kMin, data, data, width, height, pitch, 1, 0);
 }
 
 int MaxFilter3x3InPlace(uint8_t* data, int width, int height, int pitch) {
-  return FilterExtremum(Extremum::kMax, nullptr, data, data, width, height, pitch, 1, 0);
+  return FilterExtremum(Extremum::kMax, data, data, width, height, pitch, 1, 0);
 }

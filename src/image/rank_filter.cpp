@@ -57,11 +57,11 @@ void MedianRow(const T* window, int windowPitch, T* out, int width) {
 }
 
 template <int kSize, typename T>
-int FilterMedian(void* mem, const T* src, T* dst, int width, int height, int pitch, int nThreads) {
+int FilterMedian(const T* src, T* dst, int width, int height, int pitch, int nThreads) {
   constexpr int kBorder = kSize / 2;
   if (width < 1 || height < 1) return QHDR_OK;
   const int paddedWidth = width + 2 * kBorder;
-  const Scratch<T> padded(mem, size_t(paddedWidth) * (height + 2 * kBorder));
+  const Scratch<T> padded(size_t(paddedWidth) * (height + 2 * kBorder));
   if (!padded) return QHDR_ERR_NO_MEMORY;
   for (int y = 0; y < height + 2 * kBorder; ++y) {
     const T* in = src + int64_t{std::clamp(y - kBorder, 0, height - 1)} * pitch;
@@ -84,27 +84,25 @@ int FilterMedian(void* mem, const T* src, T* dst, int width, int height, int pit
 
 }  // namespace
 
-int medianfilter_3x3(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
+int medianfilter_3x3(const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
                      int nThreads) {
-  return FilterMedian<3>(mem, src, dst, width, height, pitch, nThreads);
+  return FilterMedian<3>(src, dst, width, height, pitch, nThreads);
 }
 
-int medianfilter_3x3(void* mem, const float* src, float* dst, int width, int height, int pitch,
-                     int nThreads) {
-  return FilterMedian<3>(mem, src, dst, width, height, pitch, nThreads);
+int medianfilter_3x3(const float* src, float* dst, int width, int height, int pitch, int nThreads) {
+  return FilterMedian<3>(src, dst, width, height, pitch, nThreads);
 }
 
-int medianfilter_5x5(void* mem, const float* src, float* dst, int width, int height, int pitch,
-                     int nThreads) {
-  return FilterMedian<5>(mem, src, dst, width, height, pitch, nThreads);
+int medianfilter_5x5(const float* src, float* dst, int width, int height, int pitch, int nThreads) {
+  return FilterMedian<5>(src, dst, width, height, pitch, nThreads);
 }
 
-int maxfilter_3x3(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
+int maxfilter_3x3(const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
                   int nThreads) {
-  return FilterExtremum(Extremum::kMax, mem, src, dst, width, height, pitch, 1, nThreads);
+  return FilterExtremum(Extremum::kMax, src, dst, width, height, pitch, 1, nThreads);
 }
 
-int minfilter_3x3(void* mem, const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
+int minfilter_3x3(const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
                   int nThreads) {
-  return FilterExtremum(Extremum::kMin, mem, src, dst, width, height, pitch, 1, nThreads);
+  return FilterExtremum(Extremum::kMin, src, dst, width, height, pitch, 1, nThreads);
 }

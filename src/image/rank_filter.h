@@ -6,17 +6,17 @@
 
 #include <cstdint>
 
-[[nodiscard]] int medianfilter_3x3(void* mem, const uint8_t* src, uint8_t* dst, int width,
-                                   int height, int pitch, int nThreads);
-[[nodiscard]] int medianfilter_3x3(void* mem, const float* src, float* dst, int width, int height,
+[[nodiscard]] int medianfilter_3x3(const uint8_t* src, uint8_t* dst, int width, int height,
                                    int pitch, int nThreads);
+[[nodiscard]] int medianfilter_3x3(const float* src, float* dst, int width, int height, int pitch,
+                                   int nThreads);
 
 // Sorts the window's rows and takes a median across them: close to the median of
 // the 25 values, and cheaper.
-[[nodiscard]] int medianfilter_5x5(void* mem, const float* src, float* dst, int width, int height,
-                                   int pitch, int nThreads);
+[[nodiscard]] int medianfilter_5x5(const float* src, float* dst, int width, int height, int pitch,
+                                   int nThreads);
 
-[[nodiscard]] int maxfilter_3x3(void* mem, const uint8_t* src, uint8_t* dst, int width, int height,
-                                int pitch, int nThreads);
-[[nodiscard]] int minfilter_3x3(void* mem, const uint8_t* src, uint8_t* dst, int width, int height,
-                                int pitch, int nThreads);
+[[nodiscard]] int maxfilter_3x3(const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
+                                int nThreads);
+[[nodiscard]] int minfilter_3x3(const uint8_t* src, uint8_t* dst, int width, int height, int pitch,
+                                int nThreads);

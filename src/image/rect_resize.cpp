@@ -12,17 +12,6 @@ namespace {
 
 constexpr int kChromaRowsPerBand = 128;
 
-// The resize makes many small allocations; they all come out of one block.
-int ResizeLuma(void* mem, const Image& src, Image* dst, const Rect& rect) {
-  const int64_t bytes = int64_t{src.pitch[0]} * src.height;
-  const Scratch<uint8_t> block(mem, bytes);
-  if (!block) return QHDR_ERR_NO_MEMORY;
-  void* manager = MMemMgrCreate(block.get(), bytes);
-  const int code = ResizeImageMT(manager, &src, dst, &rect, 1);
-  MMemMgrDestroy(manager);
-  return code;
-}
-
 template <typename Sample>
 void ResizeChroma(const Image& src, const Image& dst, const int32_t* columns, const int32_t* rows) {
   const int lastPair = src.width / 2 - 1, lastRow = src.height / 2 - 1;
@@ -41,10 +30,10 @@ void ResizeChroma(const Image& src, const Image& dst, const int32_t* columns, co
 }
 
 template <typename Sample>
-int ResizeFrame(void* mem, const Image& src, Image* dst, const Rect& rect) {
-  const Scratch<int32_t> columns(mem, dst->width), rows(mem, dst->height);
+int ResizeFrame(const Image& src, Image* dst, const Rect& rect) {
+  const Scratch<int32_t> columns(dst->width), rows(dst->height);
   if (!columns || !rows) return QHDR_ERR_NO_MEMORY;
-  QHDR_TRY(ResizeLuma(mem, src, dst, rect));
+  QHDR_TRY(ResizeImageMT(&src, dst, &rect, 1));
   FillCropPositions(columns.get(), dst->width, rect.left, Width(rect));
   FillCropPositions(rows.get(), dst->height, rect.top, Height(rect));
   ResizeChroma<Sample>(src, *dst, columns.get(), rows.get());
@@ -52,12 +41,12 @@ int ResizeFrame(void* mem, const Image& src, Image* dst, const Rect& rect) {
 }
 
 // Luma is interpolated with 10 bits, so high-bit frames take a detour.
-int ResizeHighBits(void* mem, const Image& src, const Image& dst, const Rect& rect) {
-  ImageGuard low(mem);
-  QHDR_TRY(CreateImage(low.out(), src.width, src.height, QVL_PAF_P010_LSB, mem));
+int ResizeHighBits(const Image& src, const Image& dst, const Rect& rect) {
+  ImageGuard low;
+  QHDR_TRY(CreateImage(low.out(), src.width, src.height, QVL_PAF_P010_LSB));
   P010MsbToLsb(&src, low.get());
   Image lowDst = dst;
-  QHDR_TRY(ResizeFrame<uint16_t>(mem, *low, &lowDst, rect));
+  QHDR_TRY(ResizeFrame<uint16_t>(*low, &lowDst, rect));
   P010LsbToMsb(&lowDst, &lowDst);
   return QHDR_OK;
 }
@@ -87,7 +76,7 @@ void FillCropPositions(int32_t* positions, int dstSize, int srcStart, int srcSiz
   }
 }
 
-int ImageResizeBasedRect(void*, void* mem, const Image* src, Image* dst, Rect* rect) {
+int ImageResizeBasedRect(const Image* src, Image* dst, Rect* rect) {
   const FormatInfo* format = FindFormat(src->format);
   if (!format || format->planes != 2 || src->format == QVL_PAF_YUV422SP) {
     return QHDR_ERR_UNSUPPORTED;
@@ -96,7 +85,7 @@ int ImageResizeBasedRect(void*, void* mem, const Image* src, Image* dst, Rect* r
   if (Width(*rect) == dst->width && Height(*rect) == dst->height) {
     return CopyImageRect(dst, nullptr, src, rect);
   }
-  if (src->format == QVL_PAF_P010_MSB) return ResizeHighBits(mem, *src, *dst, *rect);
+  if (src->format == QVL_PAF_P010_MSB) return ResizeHighBits(*src, *dst, *rect);
   const auto resizeFrame = format->sampleBytes == 2 ? ResizeFrame<uint16_t> : ResizeFrame<uint8_t>;
-  return resizeFrame(mem, *src, dst, *rect);
+  return resizeFrame(*src, dst, *rect);
 }

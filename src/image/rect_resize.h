@@ -11,7 +11,7 @@
 //   rect       in src; comes back as FitCropRect leaves it
 // Returns 0, 2 (a rectangle with a side below 5 that is to be scaled), 3 (other formats)
 // or 4.
-[[nodiscard]] int ImageResizeBasedRect(void*, void* mem, const Image* src, Image* dst, Rect* rect);
+[[nodiscard]] int ImageResizeBasedRect(const Image* src, Image* dst, Rect* rect);
 
 // Clamps a rectangle of src to the size of src and dst. Unless it is then as large as
 // dst, cuts it on the right or below to the shape of dst.

@@ -25,7 +25,6 @@ struct PoolTask {
 }  // namespace
 
 struct TaskPool {
-  void* mem;
   std::mutex lock;  // guards all that follows up to `threads`
   std::condition_variable posted;
   std::condition_variable finished;
@@ -113,11 +112,10 @@ void SgemmBandTaskRun(void* argument) {
 
 }  // namespace
 
-TaskPool* Pool_Create(void* mem, uint32_t nThreads) {
-  void* block = MMemAlloc(mem, sizeof(TaskPool));
+TaskPool* Pool_Create(uint32_t nThreads) {
+  void* block = MMemAlloc(nullptr, sizeof(TaskPool));
   if (!block) return nullptr;
   auto* pool = new (block) TaskPool;
-  pool->mem = mem;
   pool->worker = {PoolWorker, pool, 0};
   const int wanted = nThreads == 0 ? OnlineProcessors()
                                    : static_cast<int>(std::min<uint32_t>(nThreads, kMaxThreads));
@@ -167,16 +165,15 @@ int Pool_Destroy(TaskPool* pool) {
     pool->posted.notify_all();
   }
   for (int i = 0; i < pool->threadCount; ++i) pthread_join(pool->threads[i], nullptr);
-  void* mem = pool->mem;
   pool->~TaskPool();
-  MMemFree(mem, pool);
+  MMemFree(nullptr, pool);
   return 0;
 }
 
 uint32_t Pool_ThreadCount(const TaskPool* pool) { return pool->threadCount; }
 
 TaskExecutor* Exec_Create(TaskPool* pool) {
-  TaskPool* used = pool ? pool : Pool_Create(nullptr, 0);
+  TaskPool* used = pool ? pool : Pool_Create(0);
   if (!used) return nullptr;
   auto* executor = static_cast<TaskExecutor*>(MMemAlloc(nullptr, sizeof(TaskExecutor)));
   if (!executor) {

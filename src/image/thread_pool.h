@@ -8,7 +8,7 @@ struct TaskPool;
 
 // Starts min(nThreads, configured processors, 16) threads; 0 means one for each
 // processor that is online. Null when memory or a thread is missing.
-TaskPool* Pool_Create(void* mem, uint32_t nThreads);
+TaskPool* Pool_Create(uint32_t nThreads);
 
 // Queues fn(arg). Returns the task's id (0 or more), -1 for a null pool, or -4
 // when 32 tasks are queued already.

@@ -99,9 +99,9 @@ void FillNearest(int* table, int dstSize, int srcSize) {
 
 }  // namespace
 
-int ResizeNearestU8(void* mem, const uint8_t* src, int srcWidth, int srcHeight, int srcPitch,
-                    uint8_t* dst, int dstWidth, int dstHeight, int dstPitch) {
-  const Scratch<int> columns(mem, dstWidth), rows(mem, dstHeight);
+int ResizeNearestU8(const uint8_t* src, int srcWidth, int srcHeight, int srcPitch, uint8_t* dst,
+                    int dstWidth, int dstHeight, int dstPitch) {
+  const Scratch<int> columns(dstWidth), rows(dstHeight);
   if (!columns || !rows) return QHDR_ERR_NO_MEMORY;
   FillNearest(columns.get(), dstWidth, srcWidth);
   FillNearest(rows.get(), dstHeight, srcHeight);

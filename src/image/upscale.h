@@ -16,6 +16,5 @@ void ScaleCopyPlane(uint8_t* dst, int dstWidth, int dstHeight, int dstPitch, con
 // Resizes to any size by picking source pixels: index i takes the one nearest to
 // scale * (i + 0.5), so that equal sizes shift the picture by one pixel. Returns 0,
 // or 4 with dst untouched.
-[[nodiscard]] int ResizeNearestU8(void* mem, const uint8_t* src, int srcWidth, int srcHeight,
-                                  int srcPitch, uint8_t* dst, int dstWidth, int dstHeight,
-                                  int dstPitch);
+[[nodiscard]] int ResizeNearestU8(const uint8_t* src, int srcWidth, int srcHeight, int srcPitch,
+                                  uint8_t* dst, int dstWidth, int dstHeight, int dstPitch);

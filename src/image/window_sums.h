@@ -89,14 +89,14 @@ struct ColumnSums {
 // sum of a quantity over 2r + 1 rows must fit 32 bits, over the window a Sum.
 // Rows are emitted in bands on several threads. Returns 0, or 4 before any call.
 template <int kCount, typename Sum, typename Terms, typename Emit>
-[[nodiscard]] int ForWindowSums(void* mem, int width, int height, int r, int (*border)(int, int),
-                                Terms terms, Emit emit) {
+[[nodiscard]] int ForWindowSums(int width, int height, int r, int (*border)(int, int), Terms terms,
+                                Emit emit) {
   if (width < 1 || height < 1) return QHDR_OK;
   const int workers = WorkerCount();
   const size_t columnCount = size_t{kCount} * ColumnSums<kCount>::Length(width, r);
   const size_t windowCount = size_t{kCount} * width;
-  const Scratch<int32_t> columnScratch(mem, workers * columnCount);
-  const Scratch<Sum> windowScratch(mem, workers * windowCount);
+  const Scratch<int32_t> columnScratch(workers * columnCount);
+  const Scratch<Sum> windowScratch(workers * windowCount);
   if (!columnScratch || !windowScratch) return QHDR_ERR_NO_MEMORY;
 
   // Each band starts by adding up 2r + 1 rows, so there are no more than needed.

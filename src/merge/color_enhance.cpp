@@ -25,9 +25,9 @@ struct Channels {
 // Splits a 4:4:4 image and finds the white points. *needed tells whether enough pixels
 // leave the range.
 template <typename Sample>
-int SplitChannels(void* mem, const Image& image, int bitDepth, Channels* out, bool* needed) {
+int SplitChannels(const Image& image, int bitDepth, Channels* out, bool* needed) {
   const int count = image.width * image.height;
-  if (!out->planes.Allocate(mem, size_t{3} * count)) return QHDR_ERR_NO_MEMORY;
+  if (!out->planes.Allocate(size_t{3} * count)) return QHDR_ERR_NO_MEMORY;
   out->blue = out->planes.get();
   out->green = out->blue + count;
   out->red = out->green + count;
@@ -56,7 +56,7 @@ int SplitChannels(void* mem, const Image& image, int bitDepth, Channels* out, bo
   }
   *needed = overflowing > count >> 10;
   if (!*needed) return QHDR_OK;
-  return CalcChannelWhitePoints(mem, out->blue, out->green, out->red, image.width, image.height,
+  return CalcChannelWhitePoints(out->blue, out->green, out->red, image.width, image.height,
                                 &out->blueMax, &out->greenMax, &out->redMax);
 }
 
@@ -127,12 +127,12 @@ int FindWhitePoint(const uint32_t* counts, int max, uint32_t few) {
 
 }  // namespace
 
-int CalcChannelWhitePoints(void* mem, const int16_t* c0, const int16_t* c1, const int16_t* c2,
-                           int width, int height, int* max0, int* max1, int* max2) {
+int CalcChannelWhitePoints(const int16_t* c0, const int16_t* c1, const int16_t* c2, int width,
+                           int height, int* max0, int* max1, int* max2) {
   const int samples = width * height;
   const int16_t* const planes[] = {c0, c1, c2};
   int* const maxima[] = {max0, max1, max2};
-  Scratch<uint32_t> counts(mem, size_t(std::max({*max0, *max1, *max2})) + 1);
+  Scratch<uint32_t> counts(size_t(std::max({*max0, *max1, *max2})) + 1);
   if (!counts) return QHDR_ERR_NO_MEMORY;
   for (int c = 0; c < 3; ++c) {
     std::fill_n(counts.get(), *maxima[c] + 1, 0);
@@ -142,10 +142,10 @@ int CalcChannelWhitePoints(void* mem, const int16_t* c0, const int16_t* c1, cons
   return QHDR_OK;
 }
 
-int CalcHighlightDelta(void* mem, const Image* quarter, const Image* ref, int sceneType,
-                       Image* delta, bool* needed) {
+int CalcHighlightDelta(const Image* quarter, const Image* ref, int sceneType, Image* delta,
+                       bool* needed) {
   Channels channels;
-  QHDR_TRY(SplitChannels<uint8_t>(mem, *quarter, 8, &channels, needed));
+  QHDR_TRY(SplitChannels<uint8_t>(*quarter, 8, &channels, needed));
   if (!*needed) return QHDR_OK;
   const bool reddishOnly = sceneType == 1;
   for (int y = 0; y < quarter->height; ++y) {
@@ -167,34 +167,34 @@ int CalcHighlightDelta(void* mem, const Image* quarter, const Image* ref, int sc
       out[x] = static_cast<uint8_t>(((256 - keep) * luma[x] + 128) >> 8);
     }
   }
-  return GuidedFilter(mem, quarter, delta, delta, 8, nullptr, 4.0);
+  return GuidedFilter(quarter, delta, delta, 8, nullptr, 4.0);
 }
 
-int EnhanceBlueSky(void* mem, void*, Image* out, const Image* ref, int bitDepth) {
+int EnhanceBlueSky(void*, Image* out, const Image* ref, int bitDepth) {
   const int width = DownscaledSize(out->width, 4);
   const int height = DownscaledSize(out->height, 4);
-  ImageGuard quarter(mem);
-  ImageGuard refLuma(mem);
-  ImageGuard delta(mem);
-  QHDR_TRY(CreateImage(quarter.out(), width, height, QVL_PAF_YUV444P16, mem));
+  ImageGuard quarter;
+  ImageGuard refLuma;
+  ImageGuard delta;
+  QHDR_TRY(CreateImage(quarter.out(), width, height, QVL_PAF_YUV444P16));
   QHDR_TRY(DownscaleImage(out, quarter.get(), 4, nullptr));
   Channels channels;
   bool needed = false;
-  QHDR_TRY(SplitChannels<uint16_t>(mem, *quarter, bitDepth, &channels, &needed));
+  QHDR_TRY(SplitChannels<uint16_t>(*quarter, bitDepth, &channels, &needed));
   if (!needed) return QHDR_OK;
 
-  QHDR_TRY(CreateImage(refLuma.out(), width, height, QVL_PAF_GRAY16, mem));
+  QHDR_TRY(CreateImage(refLuma.out(), width, height, QVL_PAF_GRAY16));
   QHDR_TRY(DownscaleImage(ref, refLuma.get(), 4, nullptr));
-  QHDR_TRY(CreateImage(delta.out(), width, height, QVL_PAF_GRAY16, mem));
+  QHDR_TRY(CreateImage(delta.out(), width, height, QVL_PAF_GRAY16));
   CalcDelta16(*quarter, channels, *refLuma, bitDepth, delta.get());
   auto* plane = Row<int16_t>(*delta, 0, 0);
   const int pitch = PitchIn<int16_t>(*delta, 0);
-  QHDR_TRY(GuidedFilter16(mem, Row<int16_t>(*quarter, 0, 0), plane, plane, width, height,
+  QHDR_TRY(GuidedFilter16(Row<int16_t>(*quarter, 0, 0), plane, plane, width, height,
                           PitchIn<int16_t>(*quarter, 0), pitch, pitch, 8, nullptr, 4.0));
 
-  ImageGuard fullDelta(mem);
-  QHDR_TRY(CreateImage(fullDelta.out(), out->width, out->height, QVL_PAF_GRAY16, mem));
-  QHDR_TRY(rescale_fixpoint(mem, Row<int16_t>(*fullDelta, 0, 0), out->width, out->height,
+  ImageGuard fullDelta;
+  QHDR_TRY(CreateImage(fullDelta.out(), out->width, out->height, QVL_PAF_GRAY16));
+  QHDR_TRY(rescale_fixpoint(Row<int16_t>(*fullDelta, 0, 0), out->width, out->height,
                             PitchIn<int16_t>(*fullDelta, 0), plane, width, height, pitch, 0.5f,
                             0.5f, 0.5f, 0.5f, 8));
   const int top = (1 << bitDepth) - 1;

@@ -10,19 +10,18 @@
 // pixels leave the range.
 //   ref  the frame of role 1, as large as `out`
 // Returns 0 or the code of the step that failed, with `out` untouched.
-[[nodiscard]] int EnhanceBlueSky(void* mem, void* ocl, Image* out, const Image* ref, int bitDepth);
+[[nodiscard]] int EnhanceBlueSky(void* ocl, Image* out, const Image* ref, int bitDepth);
 
 // The measuring half of the 8-bit twin, whose other half runs on the GPU.
 //   quarter    0x604: the output's quarter-size copy
 //   ref        0x701: quarter-size luma of the frame of role 1
 //   delta      0x701: receives what to take off the luma, when *needed
 // All three are equally large. Returns 0, or the code of the step that failed.
-[[nodiscard]] int CalcHighlightDelta(void* mem, const Image* quarter, const Image* ref,
-                                     int sceneType, Image* delta, bool* needed);
+[[nodiscard]] int CalcHighlightDelta(const Image* quarter, const Image* ref, int sceneType,
+                                     Image* delta, bool* needed);
 
 // Robust maxima of three planes of width * height samples without gaps. Each
 // *max is the plane's maximum on entry, and on return the highest level that
 // more than 1/4096 of the samples reach. Returns 0, or 4 with them unchanged.
-[[nodiscard]] int CalcChannelWhitePoints(void* mem, const int16_t* c0, const int16_t* c1,
-                                         const int16_t* c2, int width, int height, int* max0,
-                                         int* max1, int* max2);
+[[nodiscard]] int CalcChannelWhitePoints(const int16_t* c0, const int16_t* c1, const int16_t* c2,
+                                         int width, int height, int* max0, int* max1, int* max2);

@@ -39,10 +39,10 @@ void MatchBrightness(const Image* normal, const Image* low, Image* matched) {
 }
 
 // The same, channel by channel.
-int MatchBrightnessByColor(void* mem, const Image* normal, const Image* low, Image* matched) {
-  ImageGuard bgrNormal(mem), bgrLow(mem);
-  QHDR_TRY(CreateImage(bgrNormal.out(), low->width, low->height, QVL_PAF_BGR24, mem));
-  QHDR_TRY(CreateImage(bgrLow.out(), low->width, low->height, QVL_PAF_BGR24, mem));
+int MatchBrightnessByColor(const Image* normal, const Image* low, Image* matched) {
+  ImageGuard bgrNormal, bgrLow;
+  QHDR_TRY(CreateImage(bgrNormal.out(), low->width, low->height, QVL_PAF_BGR24));
+  QHDR_TRY(CreateImage(bgrLow.out(), low->width, low->height, QVL_PAF_BGR24));
   YUV444ToBGR24(normal, bgrNormal.get());
   YUV444ToBGR24(low, bgrLow.get());
   const ChannelLuts luts = MatchChannels(bgrLow.get(), bgrNormal.get());
@@ -59,12 +59,12 @@ int MatchBrightnessByColor(void* mem, const Image* normal, const Image* low, Ima
 
 // Smooths what matching did to `low`, but along its own edges, so that no halo of
 // the other exposure is left in `matched`.
-int SmoothCorrection(void* mem, const Image* low, Image* matched) {
-  ImageGuard correction(mem);
-  QHDR_TRY(CreateImage(correction.out(), low->width, low->height, QVL_PAF_GRAY, mem));
+int SmoothCorrection(const Image* low, Image* matched) {
+  ImageGuard correction;
+  QHDR_TRY(CreateImage(correction.out(), low->width, low->height, QVL_PAF_GRAY));
   MapPixels(
       correction.get(), [](int to, int from) { return Clamp(to - from + 128); }, matched, low);
-  QHDR_TRY(GuidedFilter(mem, low, correction.get(), correction.get(), 8, nullptr, 1));
+  QHDR_TRY(GuidedFilter(low, correction.get(), correction.get(), 8, nullptr, 1));
   MapPixels(
       matched, [](int y, int change) { return Clamp(y + change - 128); }, low, correction.get());
   return QHDR_OK;
@@ -72,12 +72,12 @@ int SmoothCorrection(void* mem, const Image* low, Image* matched) {
 
 // Blurs both images where a colour channel of `normal` clips: there the two
 // exposures keep different detail.
-int SoftenBrightAreas(void* mem, Image* normal, Image* matched) {
+int SoftenBrightAreas(Image* normal, Image* matched) {
   const int width = normal->width, height = normal->height;
-  ImageGuard bgr(mem), weight(mem), smooth(mem);
-  QHDR_TRY(CreateImage(bgr.out(), width, height, QVL_PAF_BGR24, mem));
-  QHDR_TRY(CreateImage(weight.out(), width, height, QVL_PAF_GRAY, mem));
-  QHDR_TRY(CreateImage(smooth.out(), width, height, QVL_PAF_GRAY, mem));
+  ImageGuard bgr, weight, smooth;
+  QHDR_TRY(CreateImage(bgr.out(), width, height, QVL_PAF_BGR24));
+  QHDR_TRY(CreateImage(weight.out(), width, height, QVL_PAF_GRAY));
+  QHDR_TRY(CreateImage(smooth.out(), width, height, QVL_PAF_GRAY));
   YUV444ToBGR24(normal, bgr.get());
   for (int y = 0; y < height; ++y) {
     const uint8_t* pixel = Row<uint8_t>(*bgr, 0, y);
@@ -88,10 +88,10 @@ int SoftenBrightAreas(void* mem, Image* normal, Image* matched) {
   }
   Erode(weight.get(), 1);
   Dilate(weight.get(), 1);
-  QHDR_TRY(BoxFilterU8(mem, weight->plane[0], nullptr, width, height, weight->pitch[0],
-                       weight->pitch[0], 8, nullptr, 2));
+  QHDR_TRY(BoxFilterU8(weight->plane[0], nullptr, width, height, weight->pitch[0], weight->pitch[0],
+                       8, nullptr, 2));
   for (Image* image : {matched, normal}) {
-    QHDR_TRY(BoxFilter(mem, image, smooth.get(), 3, nullptr));
+    QHDR_TRY(BoxFilter(image, smooth.get(), 3, nullptr));
     MapPixels(
         image, [](int y, int soft, int w) { return ((256 - w) * y + w * soft + 128) >> 8; }, image,
         smooth.get(), weight.get());
@@ -100,14 +100,14 @@ int SoftenBrightAreas(void* mem, Image* normal, Image* matched) {
 }
 
 // Closes the mask's gaps and keeps the regions in which the census saw a change.
-int CleanDifferences(void* mem, Image* mask, Image* census, uint32_t scene) {
-  QHDR_TRY(RemoveSmallBlobs(mem, census, 8));
-  if (MatchesByColor(scene)) QHDR_TRY(KeepBlobsOverlapping(mem, mask, census, 0));
-  QHDR_TRY(Close(mem, mask, 24));
-  QHDR_TRY(RemoveSmallBlobs(mem, mask, 32));
-  QHDR_TRY(KeepBlobsOverlapping(mem, mask, census, 0));
+int CleanDifferences(Image* mask, Image* census, uint32_t scene) {
+  QHDR_TRY(RemoveSmallBlobs(census, 8));
+  if (MatchesByColor(scene)) QHDR_TRY(KeepBlobsOverlapping(mask, census, 0));
+  QHDR_TRY(Close(mask, 24));
+  QHDR_TRY(RemoveSmallBlobs(mask, 32));
+  QHDR_TRY(KeepBlobsOverlapping(mask, census, 0));
   Dilate(mask, 8);
-  return FillSmallHoles(mem, mask, 4, mask->width * mask->height / 16);
+  return FillSmallHoles(mask, 4, mask->width * mask->height / 16);
 }
 
 // One row of the census difference, for columns left to right - 1 of `area`.
@@ -154,8 +154,8 @@ void CensusRow(const Image& a, const Image& b, const Image& out, int radius, int
 
 }  // namespace
 
-int CalcDiffMap(void* mem, const Image* a, const Image* b, Image* maskOut, Image* strengthOut,
-                int scale, LumTorrent lum, uint32_t scene, const Rect* rect) {
+int CalcDiffMap(const Image* a, const Image* b, Image* maskOut, Image* strengthOut, int scale,
+                LumTorrent lum, uint32_t scene, const Rect* rect) {
   // The comparison runs at an eighth of the frame's sides.
   const int factor = scale == 2 ? 4 : scale == 4 ? 2 : 1;
   const int shift = factor / 2;
@@ -166,13 +166,13 @@ int CalcDiffMap(void* mem, const Image* a, const Image* b, Image* maskOut, Image
       rect ? Rect{reduce(rect->left), reduce(rect->top), reduce(rect->right), reduce(rect->bottom)}
            : Rect{0, 0, width, height};
 
-  ImageGuard normal(mem), low(mem), brightLow(mem), darkNormal(mem), smoothLow(mem);
-  ImageGuard mask(mem), census(mem), strength(mem);
+  ImageGuard normal, low, brightLow, darkNormal, smoothLow;
+  ImageGuard mask, census, strength;
   for (ImageGuard* image : {&normal, &low}) {
-    QHDR_TRY(CreateImage(image->out(), width, height, QVL_PAF_YUV444P, mem));
+    QHDR_TRY(CreateImage(image->out(), width, height, QVL_PAF_YUV444P));
   }
   for (ImageGuard* image : {&brightLow, &darkNormal, &smoothLow, &mask, &census, &strength}) {
-    QHDR_TRY(CreateImage(image->out(), width, height, QVL_PAF_GRAY, mem));
+    QHDR_TRY(CreateImage(image->out(), width, height, QVL_PAF_GRAY));
   }
   QHDR_TRY(DownscaleImage(a, normal.get(), factor, nullptr));
   QHDR_TRY(DownscaleImage(b, low.get(), factor, nullptr));
@@ -181,22 +181,22 @@ int CalcDiffMap(void* mem, const Image* a, const Image* b, Image* maskOut, Image
   FillGray(strength.get(), 0);
 
   if (MatchesByColor(scene)) {
-    QHDR_TRY(MatchBrightnessByColor(mem, normal.get(), low.get(), brightLow.get()));
+    QHDR_TRY(MatchBrightnessByColor(normal.get(), low.get(), brightLow.get()));
   } else {
     MatchBrightness(normal.get(), low.get(), brightLow.get());
   }
-  QHDR_TRY(SmoothCorrection(mem, low.get(), brightLow.get()));
+  QHDR_TRY(SmoothCorrection(low.get(), brightLow.get()));
   uint8_t lut[256];
   MatchGrayHistLut(normal.get(), low.get(), lut);
   ApplyLut(normal.get(), darkNormal.get(), lut);
-  if (scene == 1) QHDR_TRY(SoftenBrightAreas(mem, normal.get(), brightLow.get()));
+  if (scene == 1) QHDR_TRY(SoftenBrightAreas(normal.get(), brightLow.get()));
 
   for (ImageGuard* image : {&low, &normal, &brightLow, &darkNormal}) {
-    QHDR_TRY(BoxFilter(mem, image->get(), nullptr, 1, nullptr));
+    QHDR_TRY(BoxFilter(image->get(), nullptr, 1, nullptr));
   }
   calcCensusDiffMap(normal.get(), brightLow.get(), census.get(), kCensusRadius,
                     MatchesByColor(scene) ? 10 : 8, &area);
-  QHDR_TRY(BoxFilter(mem, brightLow.get(), smoothLow.get(), 1, nullptr));
+  QHDR_TRY(BoxFilter(brightLow.get(), smoothLow.get(), 1, nullptr));
 
   for (int y = area.top; y < area.bottom; ++y) {
     const uint8_t* rowNormal = Row<uint8_t>(*normal, 0, y);
@@ -221,7 +221,7 @@ int CalcDiffMap(void* mem, const Image* a, const Image* b, Image* maskOut, Image
     }
   }
 
-  QHDR_TRY(CleanDifferences(mem, mask.get(), census.get(), scene));
+  QHDR_TRY(CleanDifferences(mask.get(), census.get(), scene));
   Upscale(mask.get(), maskOut, shift);
   Upscale(strength.get(), strengthOut, shift);
   return QHDR_OK;
@@ -241,16 +241,16 @@ void calcCensusDiffMap(const Image* a, const Image* b, Image* out, int radius, i
   });
 }
 
-int DeghostDiffMap(void* mem, const Image* a, const Image* b, Image* out) {
+int DeghostDiffMap(const Image* a, const Image* b, Image* out) {
   const int width = DownscaledSize(a->width, 2), height = DownscaledSize(a->height, 2);
-  ImageGuard smallA(mem), smallB(mem), matched(mem), mask(mem), ghosts(mem);
+  ImageGuard smallA, smallB, matched, mask, ghosts;
   for (ImageGuard* image : {&smallA, &smallB, &matched, &mask, &ghosts}) {
-    QHDR_TRY(CreateImage(image->out(), width, height, QVL_PAF_GRAY, mem));
+    QHDR_TRY(CreateImage(image->out(), width, height, QVL_PAF_GRAY));
   }
   QHDR_TRY(DownscaleImage(a, smallA.get(), 2, nullptr));
   QHDR_TRY(DownscaleImage(b, smallB.get(), 2, nullptr));
-  QHDR_TRY(BoxFilter(mem, smallA.get(), nullptr, 1, nullptr));
-  QHDR_TRY(BoxFilter(mem, smallB.get(), nullptr, 1, nullptr));
+  QHDR_TRY(BoxFilter(smallA.get(), nullptr, 1, nullptr));
+  QHDR_TRY(BoxFilter(smallB.get(), nullptr, 1, nullptr));
   uint8_t lut[256];
   MatchGrayHistLut(smallB.get(), smallA.get(), lut);
   ApplyLut(smallB.get(), matched.get(), lut);
@@ -264,11 +264,11 @@ int DeghostDiffMap(void* mem, const Image* a, const Image* b, Image* out) {
 
   // Noise and edges go: only differences near a solid one stay.
   CopyGray(ghosts.get(), mask.get());
-  QHDR_TRY(Open(mem, ghosts.get(), 1));
-  QHDR_TRY(RemoveSmallBlobs(mem, ghosts.get(), 20));
+  QHDR_TRY(Open(ghosts.get(), 1));
+  QHDR_TRY(RemoveSmallBlobs(ghosts.get(), 20));
   Dilate(ghosts.get(), 32);
   Intersect(mask.get(), ghosts.get());
-  QHDR_TRY(Close(mem, mask.get(), 16));
+  QHDR_TRY(Close(mask.get(), 16));
   Dilate(mask.get(), 8);
   Upscale(mask.get(), out, 1);
   return QHDR_OK;

@@ -15,9 +15,8 @@
 //   scene        scene type, 0 to 2
 //   rect         the part of b that holds picture; null for all
 // Returns 0, 4 or the code of a failed step.
-[[nodiscard]] int CalcDiffMap(void* mem, const Image* a, const Image* b, Image* maskOut,
-                              Image* strengthOut, int scale, LumTorrent lum, uint32_t scene,
-                              const Rect* rect);
+[[nodiscard]] int CalcDiffMap(const Image* a, const Image* b, Image* maskOut, Image* strengthOut,
+                              int scale, LumTorrent lum, uint32_t scene, const Rect* rect);
 
 // Counts, in the window of 2 * radius + 1 pixels a side, the pixels that stand out
 // from the centre by more than `threshold` upwards in one image and downwards in
@@ -29,4 +28,4 @@ void calcCensusDiffMap(const Image* a, const Image* b, Image* out, int radius, i
 // Compares two equal exposures (plane 0 of each): `out`, gray and as large, is 255
 // where they differ, softer at the edges. Returns 0, 4 or the code of a failed
 // step.
-[[nodiscard]] int DeghostDiffMap(void* mem, const Image* a, const Image* b, Image* out);
+[[nodiscard]] int DeghostDiffMap(const Image* a, const Image* b, Image* out);

@@ -68,12 +68,12 @@ int WeighDarkerFrame(const Image* ref, const Image* frame, const uint32_t histRe
 }
 
 // Marks where a brighter frame must be rebuilt from the reference.
-int MarkBrighterFrame(void* mem, const Image* ref, const Image* frame, const uint32_t histRef[256],
+int MarkBrighterFrame(const Image* ref, const Image* frame, const uint32_t histRef[256],
                       const uint32_t histFrame[256], const Image* bgrFrame, const Image* diffMask,
                       const Image* overMask, Image* difference, Image* frameMask) {
-  ImageGuard matched(mem), grown(mem);
-  QHDR_TRY(CreateImage(matched.out(), ref->width, ref->height, QVL_PAF_GRAY, mem));
-  QHDR_TRY(CreateImage(grown.out(), ref->width, ref->height, QVL_PAF_GRAY, mem));
+  ImageGuard matched, grown;
+  QHDR_TRY(CreateImage(matched.out(), ref->width, ref->height, QVL_PAF_GRAY));
+  QHDR_TRY(CreateImage(grown.out(), ref->width, ref->height, QVL_PAF_GRAY));
   uint8_t refToFrame[256], frameToRef[256];
   MatchHistLut(histRef, histFrame, refToFrame);
   MatchHistLut(histFrame, histRef, frameToRef);
@@ -81,7 +81,7 @@ int MarkBrighterFrame(void* mem, const Image* ref, const Image* frame, const uin
   CopyGray(grown.get(), difference);
   QHDR_TRY(MaxFilter(grown.get()));
   ApplyLut(frame, matched.get(), frameToRef);
-  QHDR_TRY(CalcBinnedDiffMap(mem, ref, frame, matched.get(), matched.get(), BinnedDiff::kMask));
+  QHDR_TRY(CalcBinnedDiffMap(ref, frame, matched.get(), matched.get(), BinnedDiff::kMask));
   MapPixels(
       difference,
       [](int own, int neighbours, int binned, int differs) {
@@ -103,57 +103,56 @@ int MarkBrighterFrame(void* mem, const Image* ref, const Image* frame, const uin
 
 }  // namespace
 
-int AddOverGhost(void* mem, const Image* ref, const Image* over, const Image* ghostMask, Image* out,
+int AddOverGhost(const Image* ref, const Image* over, const Image* ghostMask, Image* out,
                  const uint32_t histRef[256], const uint32_t histOver[256]) {
   constexpr int kScale = 4;
   const int width = DownscaledSize(ref->width, kScale);
   const int height = DownscaledSize(ref->height, kScale);
-  ImageGuard matched(mem), difference(mem), strong(mem), weak(mem), ghosts(mem);
+  ImageGuard matched, difference, strong, weak, ghosts;
   for (ImageGuard* image : {&matched, &difference}) {
-    QHDR_TRY(CreateImage(image->out(), ref->width, ref->height, QVL_PAF_GRAY, mem));
+    QHDR_TRY(CreateImage(image->out(), ref->width, ref->height, QVL_PAF_GRAY));
   }
   for (ImageGuard* image : {&strong, &weak, &ghosts}) {
-    QHDR_TRY(CreateImage(image->out(), width, height, QVL_PAF_GRAY, mem));
+    QHDR_TRY(CreateImage(image->out(), width, height, QVL_PAF_GRAY));
   }
   uint8_t lut[256];
   MatchHistLut(histOver, histRef, lut);
   ApplyLut(over, matched.get(), lut);
-  QHDR_TRY(
-      CalcBinnedDiffMap(mem, ref, over, matched.get(), difference.get(), BinnedDiff::kDifference));
+  QHDR_TRY(CalcBinnedDiffMap(ref, over, matched.get(), difference.get(), BinnedDiff::kDifference));
 
   // Weak differences count around strong ones only.
   QHDR_TRY(DownscaleImage(difference.get(), weak.get(), kScale, nullptr));
   Threshold(weak.get(), strong.get(), 32);
   Threshold(weak.get(), weak.get(), 16);
-  QHDR_TRY(Open(mem, strong.get(), 1));
+  QHDR_TRY(Open(strong.get(), 1));
   Dilate(strong.get(), 20);
   Intersect(weak.get(), strong.get());
-  QHDR_TRY(Close(mem, weak.get(), 8));
-  QHDR_TRY(RemoveSmallBlobs(mem, weak.get(), 20));
+  QHDR_TRY(Close(weak.get(), 8));
+  QHDR_TRY(RemoveSmallBlobs(weak.get(), 20));
   Dilate(weak.get(), 4);
 
   // And only where the equal exposures saw something too.
   QHDR_TRY(DownscaleImage(ghostMask, ghosts.get(), kScale, nullptr));
   Threshold(ghosts.get(), ghosts.get(), 255);
-  QHDR_TRY(KeepBlobsOverlapping(mem, weak.get(), ghosts.get(), 9));
+  QHDR_TRY(KeepBlobsOverlapping(weak.get(), ghosts.get(), 9));
   Upscale(weak.get(), matched.get(), 2);
   MapPixels(
       out, [](int a, int b) { return std::max(a, b); }, ghostMask, matched.get());
   return QHDR_OK;
 }
 
-int construct_diffMask(void* mem, const Image* ref, const Image* frame, int meanRef, int meanFrame,
+int construct_diffMask(const Image* ref, const Image* frame, int meanRef, int meanFrame,
                        const uint32_t histRef[256], const uint32_t histFrame[256],
                        const Image* bgrRef, const Image* bgrFrame, Image* weightMap,
                        Image* frameMask, const Image* diffMask, const Image* overMask) {
-  ImageGuard difference(mem);
-  QHDR_TRY(CreateImage(difference.out(), ref->width, ref->height, QVL_PAF_GRAY, mem));
+  ImageGuard difference;
+  QHDR_TRY(CreateImage(difference.out(), ref->width, ref->height, QVL_PAF_GRAY));
   if (meanFrame < meanRef) {
     QHDR_TRY(WeighDarkerFrame(ref, frame, histRef, histFrame, bgrRef, diffMask, difference.get(),
                               weightMap, frameMask));
   } else {
-    QHDR_TRY(MarkBrighterFrame(mem, ref, frame, histRef, histFrame, bgrFrame, diffMask, overMask,
+    QHDR_TRY(MarkBrighterFrame(ref, frame, histRef, histFrame, bgrFrame, diffMask, overMask,
                                difference.get(), frameMask));
   }
-  return BoxFilter(mem, frameMask, nullptr, 2, nullptr);
+  return BoxFilter(frameMask, nullptr, 2, nullptr);
 }

@@ -11,8 +11,8 @@
 //   ghostMask    gray
 //   out          gray, receives the union
 // Returns 0, 4 or the code of a failed step.
-[[nodiscard]] int AddOverGhost(void* mem, const Image* ref, const Image* over,
-                               const Image* ghostMask, Image* out, const uint32_t histRef[256],
+[[nodiscard]] int AddOverGhost(const Image* ref, const Image* over, const Image* ghostMask,
+                               Image* out, const uint32_t histRef[256],
                                const uint32_t histOver[256]);
 
 // Decides where a frame may take part. For a frame darker than the reference it
@@ -24,7 +24,7 @@
 //   diffMask          where the frames of the run differ
 //   overMask          what AddOverGhost made
 // Returns 0, 4 or the code of a failed step.
-[[nodiscard]] int construct_diffMask(void* mem, const Image* ref, const Image* frame, int meanRef,
+[[nodiscard]] int construct_diffMask(const Image* ref, const Image* frame, int meanRef,
                                      int meanFrame, const uint32_t histRef[256],
                                      const uint32_t histFrame[256], const Image* bgrRef,
                                      const Image* bgrFrame, Image* weightMap, Image* frameMask,

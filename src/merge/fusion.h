@@ -23,8 +23,7 @@ constexpr int kAdjLevel = 3;
 constexpr int kSaturationEntries = 4096;
 
 struct QHDR_FUSION_CTX {
-  void* owner;  // the engine's OpenCL handle; the CPU fusion never uses it
-  void* memHandle;
+  void* owner;   // the engine's OpenCL handle; the CPU fusion never uses it
   int32_t mode;  // 1 and 2: three frames; 3: two
   int32_t sceneType;
   int32_t frameCount;
@@ -77,7 +76,7 @@ struct QHDR_FUSION_CTX {
 //   maxLevels  0 or less for no limit
 // Returns null when bit depth, mode, format or a limit below four levels is
 // refused, or when there is no memory.
-QHDR_FUSION_CTX* CreateFusionContext(void* mem, void* owner, Image* const* frames, Image* out,
+QHDR_FUSION_CTX* CreateFusionContext(void* owner, Image* const* frames, Image* out,
                                      Image* const* maps, int mapShift, int maxLevels, int bitDepth,
                                      int mode, int sceneType);
 
@@ -94,9 +93,9 @@ void DestroyFusionContext(QHDR_FUSION_CTX* ctx);
 // For the two creators. NewFusionContext makes a context with everything but
 // pitches and planes of the pyramid, which start as zeros; FreeFusionContext
 // frees all but pyrBlock.
-QHDR_FUSION_CTX* NewFusionContext(void* mem, void* owner, Image* const* frames, Image* out,
-                                  Image* const* maps, int mapShift, int maxLevels, int bitDepth,
-                                  int mode, int sceneType);
+QHDR_FUSION_CTX* NewFusionContext(void* owner, Image* const* frames, Image* out, Image* const* maps,
+                                  int mapShift, int maxLevels, int bitDepth, int mode,
+                                  int sceneType);
 void FreeFusionContext(QHDR_FUSION_CTX* ctx);
 
 // The curve over fused chroma of 12 bits, 2048 being neutral: stretches colours

@@ -131,8 +131,8 @@ void ApplyLevelRange(LevelRange range, int16_t* level, int width, int height, in
   }
 }
 
-int MatchFusedToReference(void* mem, const int16_t* fused, const int16_t* reference,
-                          int16_t* matched, int width, int height, int pitch) {
+int MatchFusedToReference(const int16_t* fused, const int16_t* reference, int16_t* matched,
+                          int width, int height, int pitch) {
   Distribution source;
   Distribution target;
   for (int y = 0; y < height; ++y) {
@@ -145,8 +145,8 @@ int MatchFusedToReference(void* mem, const int16_t* fused, const int16_t* refere
   }
 
   const int size = source.Size() + target.Size();
-  Scratch<int32_t> counts(mem, size);
-  Scratch<int16_t> map(mem, source.Size());
+  Scratch<int32_t> counts(size);
+  Scratch<int16_t> map(source.Size());
   if (!counts || !map) return QHDR_ERR_NO_MEMORY;
   std::fill_n(counts.get(), size, 0);
   source.counts = counts.get();
@@ -214,12 +214,11 @@ void BuildToneTable(const int64_t* params, uint16_t table[kLuma12Entries]) {
 
 int AdjustLuminance(const QHDR_FUSION_CTX& ctx, const LevelPlane<int16_t>& fused,
                     const LevelPlane<int16_t>& reference) {
-  void* mem = ctx.memHandle;
   const int width = fused.width;
   const int height = fused.height;
   const int pitch = fused.pitch;
-  ImageGuard map(mem);
-  QHDR_TRY(CreateImage(map.out(), width, height, QVL_PAF_GRAY, mem));
+  ImageGuard map;
+  QHDR_TRY(CreateImage(map.out(), width, height, QVL_PAF_GRAY));
   QHDR_TRY(DownscaleImage(ctx.refMapImage, map.get(), 1 << (kAdjLevel - ctx.mapShift), nullptr));
 
   // Each level holds luma and weights of the fused plane and its matched copy; the fused
@@ -231,8 +230,8 @@ int AdjustLuminance(const QHDR_FUSION_CTX& ctx, const LevelPlane<int16_t>& fused
     levels[l] = {levelWidth, NextLevelSize(levels[l - 1].height), levelWidth, 2, {}, {}};
     samples += size_t{4} * levelWidth * levels[l].height;
   }
-  Scratch<int16_t> planes(mem, samples);
-  Scratch<AdjustTables> tables(mem, 1);
+  Scratch<int16_t> planes(samples);
+  Scratch<AdjustTables> tables(1);
   if (!planes || !tables) return QHDR_ERR_NO_MEMORY;
   int16_t* next = planes.get();
   for (BlendLevel& level : levels) {
@@ -244,7 +243,7 @@ int AdjustLuminance(const QHDR_FUSION_CTX& ctx, const LevelPlane<int16_t>& fused
   levels[0].luma[0] = fused.data;
 
   int16_t* matched = levels[0].luma[1];
-  QHDR_TRY(MatchFusedToReference(mem, fused.data, reference.data, matched, width, height, pitch));
+  QHDR_TRY(MatchFusedToReference(fused.data, reference.data, matched, width, height, pitch));
   PullToReference(matched, reference.data, *map, width, height, pitch);
   BuildAdjustTables(tables.get());
   WeighAdjusted(*tables.get(), *map, levels[0]);

@@ -28,7 +28,7 @@ void ApplyLevelRange(LevelRange range, int16_t* level, int width, int height, in
 // Gives `fused` the brightness distribution of a target between it and the
 // reference, and writes the result into `matched`. One pitch for all planes.
 // Returns 0 or 4.
-[[nodiscard]] int MatchFusedToReference(void* mem, const int16_t* fused, const int16_t* reference,
+[[nodiscard]] int MatchFusedToReference(const int16_t* fused, const int16_t* reference,
                                         int16_t* matched, int width, int height, int pitch);
 
 // Moves `plane` towards the reference, all the way where the 8-bit map is 256.

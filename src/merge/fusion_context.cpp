@@ -88,8 +88,7 @@ bool AllocatePyramid(QHDR_FUSION_CTX* ctx) {
     ctx->levelPitch[l] = ctx->levelWidth[l];
     samples += size_t{2} * ctx->frameCount * ctx->levelPitch[l] * ctx->levelHeight[l];
   }
-  ctx->pyrBlock =
-      static_cast<int16_t*>(MMemAlloc(ctx->memHandle, static_cast<int64_t>(samples * 2)));
+  ctx->pyrBlock = static_cast<int16_t*>(MMemAlloc(nullptr, static_cast<int64_t>(samples * 2)));
   if (!ctx->pyrBlock) return false;
   int16_t* next = ctx->pyrBlock;
   for (int l = 1; l < ctx->levelCount; ++l) {
@@ -105,18 +104,17 @@ bool AllocatePyramid(QHDR_FUSION_CTX* ctx) {
 
 }  // namespace
 
-QHDR_FUSION_CTX* NewFusionContext(void* mem, void* owner, Image* const* frames, Image* out,
-                                  Image* const* maps, int mapShift, int maxLevels, int bitDepth,
-                                  int mode, int sceneType) {
+QHDR_FUSION_CTX* NewFusionContext(void* owner, Image* const* frames, Image* out, Image* const* maps,
+                                  int mapShift, int maxLevels, int bitDepth, int mode,
+                                  int sceneType) {
   const uint32_t format = frames[0]->format;
   const bool known = format == QVL_PAF_NV12 || format == QVL_PAF_NV21 || format == QVL_PAF_P010_LSB;
   if (bitDepth < 8 || bitDepth > 14 || mode < 1 || mode > 3 || !known) return nullptr;
 
-  void* block = MMemAlloc(mem, sizeof(QHDR_FUSION_CTX));
+  void* block = MMemAlloc(nullptr, sizeof(QHDR_FUSION_CTX));
   if (!block) return nullptr;
   auto* ctx = new (block) QHDR_FUSION_CTX{};
   ctx->owner = owner;
-  ctx->memHandle = mem;
   ctx->mode = mode;
   ctx->sceneType = sceneType;
   ctx->frameCount = mode == 3 ? 2 : 3;
@@ -142,8 +140,7 @@ QHDR_FUSION_CTX* NewFusionContext(void* mem, void* owner, Image* const* frames, 
 
   const size_t entries = size_t{1} << bitDepth;
   const size_t tables = std::size(ctx->lumaLut) + std::size(ctx->chromaLut);
-  if (ctx->levelCount <= kAdjLevel ||
-      !ctx->tables.Allocate(mem, tables * entries + kAdjKernelEntries)) {
+  if (ctx->levelCount <= kAdjLevel || !ctx->tables.Allocate(tables * entries + kAdjKernelEntries)) {
     FreeFusionContext(ctx);
     return nullptr;
   }
@@ -157,16 +154,15 @@ QHDR_FUSION_CTX* NewFusionContext(void* mem, void* owner, Image* const* frames, 
 
 void FreeFusionContext(QHDR_FUSION_CTX* ctx) {
   if (!ctx) return;
-  void* mem = ctx->memHandle;
   ctx->~QHDR_FUSION_CTX();
-  MMemFree(mem, ctx);
+  MMemFree(nullptr, ctx);
 }
 
-QHDR_FUSION_CTX* CreateFusionContext(void* mem, void* owner, Image* const* frames, Image* out,
+QHDR_FUSION_CTX* CreateFusionContext(void* owner, Image* const* frames, Image* out,
                                      Image* const* maps, int mapShift, int maxLevels, int bitDepth,
                                      int mode, int sceneType) {
-  QHDR_FUSION_CTX* ctx = NewFusionContext(mem, owner, frames, out, maps, mapShift, maxLevels,
-                                          bitDepth, mode, sceneType);
+  QHDR_FUSION_CTX* ctx =
+      NewFusionContext(owner, frames, out, maps, mapShift, maxLevels, bitDepth, mode, sceneType);
   if (ctx && !AllocatePyramid(ctx)) {
     FreeFusionContext(ctx);
     return nullptr;
@@ -176,6 +172,6 @@ QHDR_FUSION_CTX* CreateFusionContext(void* mem, void* owner, Image* const* frame
 
 void DestroyFusionContext(QHDR_FUSION_CTX* ctx) {
   if (!ctx) return;
-  MMemFree(ctx->memHandle, ctx->pyrBlock);
+  MMemFree(nullptr, ctx->pyrBlock);
   FreeFusionContext(ctx);
 }

@@ -77,15 +77,15 @@ void AppendGhostRect(GhostRectList* list, const Rect& rect, int width, int heigh
   }
 }
 
-int ScaleDiffImg(void* mem, const Image* diffMap, const Image* norm, GhostRectList* bright,
+int ScaleDiffImg(const Image* diffMap, const Image* norm, GhostRectList* bright,
                  GhostRectList* others, int64_t* largeFlag) {
   constexpr int kScale = 4;
   const int width = DownscaledSize(diffMap->width, kScale);
   const int height = DownscaledSize(diffMap->height, kScale);
-  ImageGuard eroded(mem), core(mem), ghosts(mem), boxes(mem), highlights(mem);
-  QHDR_TRY(CreateImage(eroded.out(), diffMap->width, diffMap->height, QVL_PAF_GRAY, mem));
+  ImageGuard eroded, core, ghosts, boxes, highlights;
+  QHDR_TRY(CreateImage(eroded.out(), diffMap->width, diffMap->height, QVL_PAF_GRAY));
   for (ImageGuard* image : {&core, &ghosts, &boxes, &highlights}) {
-    QHDR_TRY(CreateImage(image->out(), width, height, QVL_PAF_GRAY, mem));
+    QHDR_TRY(CreateImage(image->out(), width, height, QVL_PAF_GRAY));
   }
 
   CopyGray(eroded.get(), diffMap);
@@ -95,17 +95,17 @@ int ScaleDiffImg(void* mem, const Image* diffMap, const Image* norm, GhostRectLi
 
   QHDR_TRY(DownscaleImage(diffMap, ghosts.get(), kScale, nullptr));
   Threshold(ghosts.get(), ghosts.get(), 255);
-  QHDR_TRY(Close(mem, ghosts.get(), 2));
-  QHDR_TRY(RemoveSmallBlobs(mem, ghosts.get(), width * height / 1000));
+  QHDR_TRY(Close(ghosts.get(), 2));
+  QHDR_TRY(RemoveSmallBlobs(ghosts.get(), width * height / 1000));
 
   QHDR_TRY(DownscaleImage(norm, highlights.get(), kScale, nullptr));
   Threshold(highlights.get(), highlights.get(), 241);
-  QHDR_TRY(Open(mem, highlights.get(), 1));
-  QHDR_TRY(RemoveSmallBlobsBuf(mem, highlights->plane[0], width, height, highlights->pitch[0], 10));
+  QHDR_TRY(Open(highlights.get(), 1));
+  QHDR_TRY(RemoveSmallBlobsBuf(highlights->plane[0], width, height, highlights->pitch[0], 10));
 
   // Ghosts whose boxes touch are one.
   CopyGray(boxes.get(), ghosts.get());
-  MaskRegions regions(mem), brightRegions(mem);
+  MaskRegions regions, brightRegions;
   QHDR_TRY(regions.Find(boxes.get(), kMaxRegions));
   for (const LabelRegion& region : regions) FillRect(boxes.get(), Bounds(region), 255);
   QHDR_TRY(regions.Find(boxes.get(), kMaxRegions));
@@ -141,10 +141,9 @@ void SplitRectsByMaskCount(const Image* mask, GhostRectList* rects, GhostRectLis
   rects->count = kept;
 }
 
-int GhostRectsFromMask(void* mem, const Image* mask, GhostRectList* separate,
-                       GhostRectList* overlapping, const GhostRectList& reference,
-                       const GhostRectList&) {
-  MaskRegions regions(mem);
+int GhostRectsFromMask(const Image* mask, GhostRectList* separate, GhostRectList* overlapping,
+                       const GhostRectList& reference, const GhostRectList&) {
+  MaskRegions regions;
   QHDR_TRY(regions.Find(mask, kMaxRegions));
   const Rect* end = reference.rects + reference.count;
   for (const LabelRegion& region : regions) {

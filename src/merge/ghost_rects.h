@@ -39,8 +39,8 @@ void AppendGhostRect(GhostRectList* list, const Rect& rect, int width, int heigh
 //   others     receives the rest
 //   largeFlag  set to 1 when `bright` gets a rectangle; may be null
 // Returns 0, 4 or the code of a failed step.
-[[nodiscard]] int ScaleDiffImg(void* mem, const Image* diffMap, const Image* norm,
-                               GhostRectList* bright, GhostRectList* others, int64_t* largeFlag);
+[[nodiscard]] int ScaleDiffImg(const Image* diffMap, const Image* norm, GhostRectList* bright,
+                               GhostRectList* others, int64_t* largeFlag);
 
 // Moves the rectangles that hold more than 128 non-zero pixels of `mask` from
 // `rects` to `out`, which is emptied first. Both keep their order.
@@ -49,7 +49,7 @@ void SplitRectsByMaskCount(const Image* mask, GhostRectList* rects, GhostRectLis
 // Appends the rectangles of the mask's 255 regions: to `overlapping` those that
 // overlap a rectangle of `reference`, to `separate` the rest. `other`, the caller's
 // second list, has no say. Returns 0 or 4.
-[[nodiscard]] int GhostRectsFromMask(void* mem, const Image* mask, GhostRectList* separate,
+[[nodiscard]] int GhostRectsFromMask(const Image* mask, GhostRectList* separate,
                                      GhostRectList* overlapping, const GhostRectList& reference,
                                      const GhostRectList& other);
 
@@ -59,7 +59,7 @@ void SplitRectsByMaskCount(const Image* mask, GhostRectList* rects, GhostRectLis
 //   transform  maps frame onto ref at this size
 //   out        emptied, then filled in ref's coordinates
 // Returns 0, 4 or the code of a failed step.
-[[nodiscard]] int calcHighGhostRect(void* mem, const Image* ref, const Image* frame,
+[[nodiscard]] int calcHighGhostRect(const Image* ref, const Image* frame,
                                     const GlobalTransform& transform, GhostRectList* out);
 
 // Brings rectangles of an image 1/scale as large to a frame of width x height and

@@ -16,11 +16,11 @@ namespace {
 constexpr int kMaxRegions = 256;
 
 // Clipped areas and their surroundings. Small ones don't count.
-int MarkHighlights(void* mem, const Image* ref, const Image* matched, Image* mask) {
+int MarkHighlights(const Image* ref, const Image* matched, Image* mask) {
   MapPixels(
       mask, [](int a, int b) { return std::max(a, b) >= 248 ? 255 : 0; }, ref, matched);
-  ImageGuard solid(mem);
-  QHDR_TRY(CreateImage(solid.out(), mask->width, mask->height, QVL_PAF_GRAY, mem));
+  ImageGuard solid;
+  QHDR_TRY(CreateImage(solid.out(), mask->width, mask->height, QVL_PAF_GRAY));
   CopyGray(solid.get(), mask);
   Erode(solid.get(), 4);
   Dilate(solid.get(), 8);
@@ -30,8 +30,8 @@ int MarkHighlights(void* mem, const Image* ref, const Image* matched, Image* mas
 }
 
 // Adds to `mask` every region of `other` that shares a pixel with a large one of it.
-int AddTouchingRegions(void* mem, Image* mask, const Image* other, uint32_t largeArea) {
-  MaskRegions regions(mem), others(mem);
+int AddTouchingRegions(Image* mask, const Image* other, uint32_t largeArea) {
+  MaskRegions regions, others;
   QHDR_TRY(regions.Find(mask, kMaxRegions));
   QHDR_TRY(others.Find(other, kMaxRegions));
   bool touches[kMaxRegions] = {};
@@ -55,11 +55,11 @@ int AddTouchingRegions(void* mem, Image* mask, const Image* other, uint32_t larg
 
 // Replaces the regions by the boxes of the large ones and of the medium ones close
 // to them.
-int BoxRegions(void* mem, Image* mask) {
+int BoxRegions(Image* mask) {
   const int width = mask->width, height = mask->height;
   const auto largeArea = static_cast<uint32_t>(width * height / 200);
   const auto mediumArea = static_cast<uint32_t>(width * height / 300);
-  MaskRegions regions(mem);
+  MaskRegions regions;
   QHDR_TRY(regions.Find(mask, kMaxRegions));
   FillGray(mask, 0);
   for (const LabelRegion& large : regions) {
@@ -94,18 +94,18 @@ Rect ScaleToFrame(const Rect& rect, const Image& half, const Image& frame) {
 
 }  // namespace
 
-int calcHighGhostRect(void* mem, const Image* ref, const Image* frame,
-                      const GlobalTransform& transform, GhostRectList* out) {
+int calcHighGhostRect(const Image* ref, const Image* frame, const GlobalTransform& transform,
+                      GhostRectList* out) {
   const int halfWidth = DownscaledSize(ref->width, 2), halfHeight = DownscaledSize(ref->height, 2);
   const int width = DownscaledSize(halfWidth, 4), height = DownscaledSize(halfHeight, 4);
-  ImageGuard warped(mem), halfRef(mem), matched(mem), highlights(mem), ghosts(mem), solid(mem);
-  ImageGuard smallGhosts(mem), smallSolid(mem);
-  QHDR_TRY(CreateImage(warped.out(), ref->width, ref->height, QVL_PAF_GRAY, mem));
+  ImageGuard warped, halfRef, matched, highlights, ghosts, solid;
+  ImageGuard smallGhosts, smallSolid;
+  QHDR_TRY(CreateImage(warped.out(), ref->width, ref->height, QVL_PAF_GRAY));
   for (ImageGuard* image : {&halfRef, &matched, &highlights, &ghosts, &solid}) {
-    QHDR_TRY(CreateImage(image->out(), halfWidth, halfHeight, QVL_PAF_GRAY, mem));
+    QHDR_TRY(CreateImage(image->out(), halfWidth, halfHeight, QVL_PAF_GRAY));
   }
   for (ImageGuard* image : {&smallGhosts, &smallSolid}) {
-    QHDR_TRY(CreateImage(image->out(), width, height, QVL_PAF_GRAY, mem));
+    QHDR_TRY(CreateImage(image->out(), width, height, QVL_PAF_GRAY));
   }
 
   // Where the warp can't reach, the frame counts as equal to the reference.
@@ -122,7 +122,7 @@ int calcHighGhostRect(void* mem, const Image* ref, const Image* frame,
   ApplyLut(matched.get(), matched.get(), lut);
 
   // The brighter the surroundings, the smaller a difference counts.
-  QHDR_TRY(MarkHighlights(mem, halfRef.get(), matched.get(), highlights.get()));
+  QHDR_TRY(MarkHighlights(halfRef.get(), matched.get(), highlights.get()));
   MapPixels(
       ghosts.get(),
       [](int a, int b, int nearHighlight) {
@@ -131,7 +131,7 @@ int calcHighGhostRect(void* mem, const Image* ref, const Image* frame,
       },
       halfRef.get(), matched.get(), highlights.get());
   CopyGray(solid.get(), ghosts.get());
-  QHDR_TRY(Open(mem, solid.get(), 1));
+  QHDR_TRY(Open(solid.get(), 1));
   Erode(ghosts.get(), 2);
   Dilate(ghosts.get(), 2);
 
@@ -141,10 +141,10 @@ int calcHighGhostRect(void* mem, const Image* ref, const Image* frame,
     Dilate(to->get(), 4);
     Erode(to->get(), 4);
   }
-  QHDR_TRY(AddTouchingRegions(mem, smallGhosts.get(), smallSolid.get(), width * height / 200));
-  QHDR_TRY(BoxRegions(mem, smallGhosts.get()));
+  QHDR_TRY(AddTouchingRegions(smallGhosts.get(), smallSolid.get(), width * height / 200));
+  QHDR_TRY(BoxRegions(smallGhosts.get()));
 
-  MaskRegions regions(mem);
+  MaskRegions regions;
   QHDR_TRY(regions.Find(smallGhosts.get(), kMaxRegions));
   out->count = 0;
   for (const LabelRegion& region : regions) {

@@ -153,25 +153,25 @@ GhostStatistics Measure(const MaskRegions& regions, const LabelRegion& region, c
 
 // Takes the low frame out of the fusion where it is dark inside the ghosts. Small
 // patches stay in, large ones get a soft edge.
-int ExcludeDarkPixels(void* mem, const Image* ghosts, const Image* low, Image* lowWeight) {
+int ExcludeDarkPixels(const Image* ghosts, const Image* low, Image* lowWeight) {
   MapPixels(
       lowWeight, [](int weight, int ghost, int y) { return ghost && y <= 63 ? 0 : weight; },
       lowWeight, ghosts, low);
-  QHDR_TRY(maxfilter_radius(mem, lowWeight->plane[0], lowWeight->plane[0], lowWeight->width,
+  QHDR_TRY(maxfilter_radius(lowWeight->plane[0], lowWeight->plane[0], lowWeight->width,
                             lowWeight->height, lowWeight->pitch[0], 12));
-  return BoxFilter(mem, lowWeight, nullptr, 12, nullptr);
+  return BoxFilter(lowWeight, nullptr, 12, nullptr);
 }
 
 }  // namespace
 
-int SGR_BuildGhostMaps(void* mem, const Image* diffMap, const Image* norm, const Image* low,
+int SGR_BuildGhostMaps(const Image* diffMap, const Image* norm, const Image* low,
                        const Image* faceMask, Image* portraitMask, LumTorrent lum, Image* lowWeight,
                        GhostRectList* highGhosts, GhostRectList* otherGhosts, int64_t* giveUp,
                        int scale, uint32_t scene) {
   const int width = diffMap->width, height = diffMap->height;
-  ImageGuard mask(mem), core(mem), high(mem), dark(mem), boxes(mem), repairable(mem), others(mem);
+  ImageGuard mask, core, high, dark, boxes, repairable, others;
   for (ImageGuard* image : {&mask, &core, &high, &dark, &boxes, &repairable, &others}) {
-    QHDR_TRY(CreateImage(image->out(), width, height, QVL_PAF_GRAY, mem));
+    QHDR_TRY(CreateImage(image->out(), width, height, QVL_PAF_GRAY));
   }
   Threshold(diffMap, mask.get(), 255);
   CopyGray(core.get(), mask.get());
@@ -181,12 +181,12 @@ int SGR_BuildGhostMaps(void* mem, const Image* diffMap, const Image* norm, const
   // By how much the normal frame is brighter where neither clips.
   const int contrast = MeanBelow(*norm, lum.highLevel) - MeanBelow(*low, lum.highMatch);
   MarkLight(*norm, *low, scene, high.get(), dark.get());
-  QHDR_TRY(Open(mem, high.get(), 2));
-  QHDR_TRY(Open(mem, dark.get(), 2));
+  QHDR_TRY(Open(high.get(), 2));
+  QHDR_TRY(Open(dark.get(), 2));
 
   // Regions whose widened boxes touch are one ghost.
   const int margin = scale > 0 ? 16 / scale : 0;
-  MaskRegions regions(mem), highlights(mem);
+  MaskRegions regions, highlights;
   QHDR_TRY(regions.Find(mask.get(), kMaxRegions));
   QHDR_TRY(highlights.Find(high.get(), kMaxHighlights));
   FillGray(boxes.get(), 0);
@@ -217,9 +217,9 @@ int SGR_BuildGhostMaps(void* mem, const Image* diffMap, const Image* norm, const
     }
   }
 
-  QHDR_TRY(BoxFilter(mem, repairable.get(), nullptr, 8, nullptr));
+  QHDR_TRY(BoxFilter(repairable.get(), nullptr, 8, nullptr));
   MapPixels(
       portraitMask, [](int portrait, int ghost) { return ((256 - ghost) * portrait + 128) >> 8; },
       portraitMask, repairable.get());
-  return anyOther ? ExcludeDarkPixels(mem, others.get(), low, lowWeight) : QHDR_OK;
+  return anyOther ? ExcludeDarkPixels(others.get(), low, lowWeight) : QHDR_OK;
 }

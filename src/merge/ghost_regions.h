@@ -20,8 +20,8 @@
 //   scale         what a side of the copies was divided by
 //   scene         scene type, 0 to 2
 // Returns 0, 4 or the code of a failed step.
-[[nodiscard]] int SGR_BuildGhostMaps(void* mem, const Image* diffMap, const Image* norm,
-                                     const Image* low, const Image* faceMask, Image* portraitMask,
-                                     LumTorrent lum, Image* lowWeight, GhostRectList* highGhosts,
+[[nodiscard]] int SGR_BuildGhostMaps(const Image* diffMap, const Image* norm, const Image* low,
+                                     const Image* faceMask, Image* portraitMask, LumTorrent lum,
+                                     Image* lowWeight, GhostRectList* highGhosts,
                                      GhostRectList* otherGhosts, int64_t* giveUp, int scale,
                                      uint32_t scene);

@@ -78,11 +78,11 @@ inline void Intersect(Image* mask, const Image* other) {
   AndMask(mask->plane[0], mask->pitch[0], other->plane[0], other->pitch[0], mask->plane[0],
           mask->pitch[0], mask->width, mask->height);
 }
-[[nodiscard]] inline int Open(void* mem, Image* mask, int r) {
-  return EraseSmallBlobs(mem, mask->plane[0], mask->width, mask->height, mask->pitch[0], r);
+[[nodiscard]] inline int Open(Image* mask, int r) {
+  return EraseSmallBlobs(mask->plane[0], mask->width, mask->height, mask->pitch[0], r);
 }
-[[nodiscard]] inline int Close(void* mem, Image* mask, int r) {
-  return FillMaskGaps(mem, mask->plane[0], mask->width, mask->height, mask->pitch[0], r);
+[[nodiscard]] inline int Close(Image* mask, int r) {
+  return FillMaskGaps(mask->plane[0], mask->width, mask->height, mask->pitch[0], r);
 }
 
 // 3 x 3 maximum and minimum, in place. Return 0, or 4 with the image as it was.

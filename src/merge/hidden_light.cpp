@@ -92,9 +92,9 @@ bool TakeLights(const Image& ref, const Image& low, const Image& hidden, const G
 
 // Completes all cells by what is known around them: one cell at least. What is near
 // counts first, as each coarser grid only adds what the finer one lacks.
-int Complete(void* mem, const Grid& fine) {
+int Complete(const Grid& fine) {
   const int width = (fine.width + 1) / 2, height = (fine.height + 1) / 2;
-  const Scratch<Cell> cells(mem, static_cast<size_t>(width) * height);
+  const Scratch<Cell> cells(static_cast<size_t>(width) * height);
   if (!cells) return QHDR_ERR_NO_MEMORY;
   const Grid coarse = {cells.get(), width, height};
   const bool coarsest = width * height == 1;
@@ -106,7 +106,7 @@ int Complete(void* mem, const Grid& fine) {
       coarse.Row(y)[x] = sum;
     }
   }
-  if (!coarsest) QHDR_TRY(Complete(mem, coarse));
+  if (!coarsest) QHDR_TRY(Complete(coarse));
   for (int y = 0; y < fine.height; ++y) {
     for (int x = 0; x < fine.width; ++x) {
       Cell& cell = fine.Row(y)[x];
@@ -169,12 +169,12 @@ void Darken(const uint8_t lut[256], Image* crop) {
 }
 
 template <typename Sample>
-int TakeDarkened(void* mem, const Image* ref, Image* low, const Image* ghosts, const Rect& rect,
+int TakeDarkened(const Image* ref, Image* low, const Image* ghosts, const Rect& rect,
                  const uint8_t darken[256]) {
-  ImageGuard taken(mem), shown(mem), weights(mem);
-  QHDR_TRY(CropImage(mem, *ref, rect, &taken));
-  QHDR_TRY(CropImage(mem, *low, rect, &shown));
-  QHDR_TRY(CropImage(mem, GrayView(*ghosts), rect, &weights));
+  ImageGuard taken, shown, weights;
+  QHDR_TRY(CropImage(*ref, rect, &taken));
+  QHDR_TRY(CropImage(*low, rect, &shown));
+  QHDR_TRY(CropImage(GrayView(*ghosts), rect, &weights));
   Darken<Sample>(darken, taken.get());
   ForEachRow(*weights, kFastPixels, [&](int y) {
     uint8_t* weight = Row<uint8_t>(*weights, 0, y);
@@ -185,7 +185,7 @@ int TakeDarkened(void* mem, const Image* ref, Image* low, const Image* ghosts, c
         },
         weight, Row<Sample>(*taken, 0, y), Row<Sample>(*shown, 0, y));
   });
-  QHDR_TRY(GrowWeights(mem, weights.get(), 2));
+  QHDR_TRY(GrowWeights(weights.get(), 2));
   ForEachRow(*weights, kFastPixels, [&](int y) {
     uint8_t* weight = Row<uint8_t>(*weights, 0, y);
     MapRow(
@@ -201,37 +201,37 @@ int TakeDarkened(void* mem, const Image* ref, Image* low, const Image* ghosts, c
 
 // A low exposure, and on a smaller scale a copy of it and what hides lights there.
 struct LowExposure {
-  LowExposure(void* mem, Image* frame) : frame(frame), small(mem), hidden(mem) {}
+  explicit LowExposure(Image* frame) : frame(frame) {}
 
   Image* frame;
   ImageGuard small, hidden;
 };
 
-int CreateSmall(void* mem, const Image* frame, uint32_t format, ImageGuard* out) {
+int CreateSmall(const Image* frame, uint32_t format, ImageGuard* out) {
   return CreateImage(out->out(), DownscaledSize(frame->width, kScale),
-                     DownscaledSize(frame->height, kScale), format, mem);
+                     DownscaledSize(frame->height, kScale), format);
 }
 
-int MakeSmall(void* mem, const Image* frame, uint32_t format, ImageGuard* out) {
-  QHDR_TRY(CreateSmall(mem, frame, format, out));
+int MakeSmall(const Image* frame, uint32_t format, ImageGuard* out) {
+  QHDR_TRY(CreateSmall(frame, format, out));
   return DownscaleImage(frame, out->get(), kScale, nullptr);
 }
 
-int LookForHidden(void* mem, const Image* smallRef, LowExposure* low) {
-  QHDR_TRY(MakeSmall(mem, low->frame, QVL_PAF_YUV444P, &low->small));
-  QHDR_TRY(CreateSmall(mem, low->frame, QVL_PAF_GRAY, &low->hidden));
+int LookForHidden(const Image* smallRef, LowExposure* low) {
+  QHDR_TRY(MakeSmall(low->frame, QVL_PAF_YUV444P, &low->small));
+  QHDR_TRY(CreateSmall(low->frame, QVL_PAF_GRAY, &low->hidden));
   return FindHidden(smallRef, low->small.get(), low->hidden.get());
 }
 
 // Fills what is hidden with the light around.
-int Fill(void* mem, const Image& ref, const Image& smallRef, const LowExposure& low) {
+int Fill(const Image& ref, const Image& smallRef, const LowExposure& low) {
   if (CountAbove(*low.hidden, 0) == 0) return QHDR_OK;
   const int width = smallRef.width, height = smallRef.height;
-  const Scratch<Cell> cells(mem, static_cast<size_t>(width) * height);
+  const Scratch<Cell> cells(static_cast<size_t>(width) * height);
   if (!cells) return QHDR_ERR_NO_MEMORY;
   const Grid grid = {cells.get(), width, height};
   if (!TakeLights(smallRef, *low.small, *low.hidden, grid)) return QHDR_OK;
-  QHDR_TRY(Complete(mem, grid));
+  QHDR_TRY(Complete(grid));
   for (int y = 0; y < height; ++y) {
     const uint8_t* mask = Row<uint8_t>(*low.hidden, 0, y);
     for (int x = 0; x < width; ++x) grid.Row(y)[x][3] = mask[x] == 0 ? 0 : kFull;
@@ -257,17 +257,16 @@ void Expose(const Image& from, int gain, Image* out) {
 
 // `to` takes over the lights that it hides and `from` shows, also in its smaller copy.
 //   gain  how much brighter it shows them, in 1/kFull
-int TakeShownLights(void* mem, const Image* ref, const LowExposure& from, int gain,
-                    const LowExposure& to) {
-  ImageGuard gaps(mem), weights(mem), lights(mem);
-  QHDR_TRY(CreateSmall(mem, ref, QVL_PAF_GRAY, &gaps));
+int TakeShownLights(const Image* ref, const LowExposure& from, int gain, const LowExposure& to) {
+  ImageGuard gaps, weights, lights;
+  QHDR_TRY(CreateSmall(ref, QVL_PAF_GRAY, &gaps));
   MapPixels(
       gaps.get(), [](int own, int others) { return others ? 0 : own; }, to.hidden.get(),
       from.hidden.get());
   if (CountAbove(*gaps, 0) == 0) return QHDR_OK;
 
-  QHDR_TRY(CreateImage(weights.out(), ref->width, ref->height, QVL_PAF_GRAY, mem));
-  QHDR_TRY(CreateImage(lights.out(), ref->width, ref->height, ref->format, mem));
+  QHDR_TRY(CreateImage(weights.out(), ref->width, ref->height, QVL_PAF_GRAY));
+  QHDR_TRY(CreateImage(lights.out(), ref->width, ref->height, ref->format));
   Upscale(gaps.get(), weights.get(), kScaleShift);
   // Dark things in front of the light stay.
   MapPixels(
@@ -280,20 +279,20 @@ int TakeShownLights(void* mem, const Image* ref, const LowExposure& from, int ga
 
 }  // namespace
 
-int FillHiddenLights(void* mem, const Image* ref, Image* frame) {
-  ImageGuard smallRef(mem);
-  QHDR_TRY(MakeSmall(mem, ref, QVL_PAF_GRAY, &smallRef));
-  LowExposure low(mem, frame);
-  QHDR_TRY(LookForHidden(mem, smallRef.get(), &low));
-  return Fill(mem, *ref, *smallRef, low);
+int FillHiddenLights(const Image* ref, Image* frame) {
+  ImageGuard smallRef;
+  QHDR_TRY(MakeSmall(ref, QVL_PAF_GRAY, &smallRef));
+  LowExposure low(frame);
+  QHDR_TRY(LookForHidden(smallRef.get(), &low));
+  return Fill(*ref, *smallRef, low);
 }
 
-int FillHiddenLightsOfTwo(void* mem, const Image* ref, Image* a, Image* b) {
-  ImageGuard smallRef(mem);
-  QHDR_TRY(MakeSmall(mem, ref, QVL_PAF_GRAY, &smallRef));
-  LowExposure first(mem, a), second(mem, b);
-  QHDR_TRY(LookForHidden(mem, smallRef.get(), &first));
-  QHDR_TRY(LookForHidden(mem, smallRef.get(), &second));
+int FillHiddenLightsOfTwo(const Image* ref, Image* a, Image* b) {
+  ImageGuard smallRef;
+  QHDR_TRY(MakeSmall(ref, QVL_PAF_GRAY, &smallRef));
+  LowExposure first(a), second(b);
+  QHDR_TRY(LookForHidden(smallRef.get(), &first));
+  QHDR_TRY(LookForHidden(smallRef.get(), &second));
 
   const int gain = FindGain(*second.small, *first.small, [&](int x, int y) {
     const auto at = [=](const ImageGuard& image) { return Row<uint8_t>(*image, 0, y)[x]; };
@@ -301,19 +300,19 @@ int FillHiddenLightsOfTwo(void* mem, const Image* ref, Image* a, Image* b) {
            std::max(at(first.small), at(second.small)) < kClipped;
   });
   if (gain > 0) {  // else there is no light that both show
-    QHDR_TRY(TakeShownLights(mem, ref, second, gain, first));
-    QHDR_TRY(TakeShownLights(mem, ref, first, kFull * kFull / gain, second));
+    QHDR_TRY(TakeShownLights(ref, second, gain, first));
+    QHDR_TRY(TakeShownLights(ref, first, kFull * kFull / gain, second));
     // Only what both hide is left, with the soft edge of what was taken.
     Intersect(first.hidden.get(), second.hidden.get());
     QHDR_TRY(MaxFilter(first.hidden.get()));
     CopyGray(second.hidden.get(), first.hidden.get());
   }
-  QHDR_TRY(Fill(mem, *ref, *smallRef, first));
-  return Fill(mem, *ref, *smallRef, second);
+  QHDR_TRY(Fill(*ref, *smallRef, first));
+  return Fill(*ref, *smallRef, second);
 }
 
-int TakeFigures(void* mem, const Image* ref, Image* low, const Image* ghosts, const Rect& rect,
+int TakeFigures(const Image* ref, Image* low, const Image* ghosts, const Rect& rect,
                 const uint8_t darken[256]) {
-  return IsTenBitFrame(low->format) ? TakeDarkened<uint16_t>(mem, ref, low, ghosts, rect, darken)
-                                    : TakeDarkened<uint8_t>(mem, ref, low, ghosts, rect, darken);
+  return IsTenBitFrame(low->format) ? TakeDarkened<uint16_t>(ref, low, ghosts, rect, darken)
+                                    : TakeDarkened<uint8_t>(ref, low, ghosts, rect, darken);
 }

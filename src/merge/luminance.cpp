@@ -55,8 +55,7 @@ int LevelExceeding(const uint32_t hist[256], uint32_t count) {
 
 }  // namespace
 
-int CalcLumTorrent(void*, const Image* a, const Image* b, LumTorrent* out, int bits,
-                   const Rect* rect) {
+int CalcLumTorrent(const Image* a, const Image* b, LumTorrent* out, int bits, const Rect* rect) {
   out->highLevel = 248 << (bits - 8);
   const Rect area = rect ? *rect : Rect{0, 0, a->width, a->height};
   PairStatistics pair;
@@ -72,7 +71,7 @@ int CalcLumTorrent(void*, const Image* a, const Image* b, LumTorrent* out, int b
   return QHDR_OK;
 }
 
-int CalcBinnedDiffMap(void*, const Image* a, const Image* b, const Image* matched, Image* out,
+int CalcBinnedDiffMap(const Image* a, const Image* b, const Image* matched, Image* out,
                       BinnedDiff mode) {
   PairStatistics pair;
   Gather(*a, *b, {0, 0, a->width, a->height}, &pair);

@@ -21,8 +21,8 @@ using LumTorrent = _tag_QHDR_LUMTORRENT;
 // plane 0 is read, one byte a sample. Where B is black everywhere, darkLevel and
 // darkMean keep their values. `bits` is the depth of the statistics, 8 or more.
 // Allocates nothing and returns 0.
-[[nodiscard]] int CalcLumTorrent(void* mem, const Image* a, const Image* b, LumTorrent* out,
-                                 int bits, const Rect* rect);
+[[nodiscard]] int CalcLumTorrent(const Image* a, const Image* b, LumTorrent* out, int bits,
+                                 const Rect* rect);
 
 enum class BinnedDiff {
   kDifference,  // 0 to 255
@@ -32,5 +32,5 @@ enum class BinnedDiff {
 // How far `a` is from a brighter exposure `b`, leaving out what clips in b.
 // `matched` is b brought to a's brightness. All are equally large; plane 0
 // counts, and `out` may be `matched`. Allocates nothing and returns 0.
-[[nodiscard]] int CalcBinnedDiffMap(void* mem, const Image* a, const Image* b, const Image* matched,
+[[nodiscard]] int CalcBinnedDiffMap(const Image* a, const Image* b, const Image* matched,
                                     Image* out, BinnedDiff mode);

@@ -18,11 +18,11 @@ ChannelHists CountChannels(const Image* bgr) {
   return hists;
 }
 
-int MakeSmallBgr(void* mem, const Image* frame, ImageGuard* out) {
+int MakeSmallBgr(const Image* frame, ImageGuard* out) {
   const int width = DownscaledSize(frame->width, 8), height = DownscaledSize(frame->height, 8);
-  ImageGuard yuv(mem);
-  QHDR_TRY(CreateImage(yuv.out(), width, height, QVL_PAF_YUV444P, mem));
-  QHDR_TRY(CreateImage(out->out(), width, height, QVL_PAF_BGR24, mem));
+  ImageGuard yuv;
+  QHDR_TRY(CreateImage(yuv.out(), width, height, QVL_PAF_YUV444P));
+  QHDR_TRY(CreateImage(out->out(), width, height, QVL_PAF_BGR24));
   QHDR_TRY(DownscaleImage(frame, yuv.get(), 8, nullptr));
   YUV444ToBGR24(yuv.get(), out->get());
   return QHDR_OK;
@@ -39,10 +39,10 @@ ChannelLuts MatchChannels(const Image* src, const Image* ref) {
   return luts;
 }
 
-int MatchFrameColors(void* mem, const Image* src, const Image* ref, ChannelLuts* out) {
-  ImageGuard smallSrc(mem), smallRef(mem);
-  QHDR_TRY(MakeSmallBgr(mem, src, &smallSrc));
-  QHDR_TRY(MakeSmallBgr(mem, ref, &smallRef));
+int MatchFrameColors(const Image* src, const Image* ref, ChannelLuts* out) {
+  ImageGuard smallSrc, smallRef;
+  QHDR_TRY(MakeSmallBgr(src, &smallSrc));
+  QHDR_TRY(MakeSmallBgr(ref, &smallRef));
   *out = MatchChannels(smallSrc.get(), smallRef.get());
   return QHDR_OK;
 }

@@ -16,4 +16,4 @@ ChannelLuts MatchChannels(const Image* src, const Image* ref);
 
 // The same for whole frames, 0x801 or 0x802, measured on copies an eighth as
 // large a side. Returns 0, 4 or the code of a failed step.
-[[nodiscard]] int MatchFrameColors(void* mem, const Image* src, const Image* ref, ChannelLuts* out);
+[[nodiscard]] int MatchFrameColors(const Image* src, const Image* ref, ChannelLuts* out);

@@ -30,7 +30,7 @@ int CountLevels(int width, int height, int maxLevels) {
   return maxLevels > 0 ? std::min(levels, maxLevels) : levels;
 }
 
-int Allocate(void* mem, const Image& frame, float* const* weights, int count, int maxLevels,
+int Allocate(const Image& frame, float* const* weights, int count, int maxLevels,
              Pyramids* pyramids) {
   pyramids->levels = CountLevels(frame.width, frame.height, maxLevels);
   int width[kMaxLevels] = {frame.width};
@@ -41,8 +41,7 @@ int Allocate(void* mem, const Image& frame, float* const* weights, int count, in
     height[l] = (height[l - 1] + 1) >> 1;
     samples += size_t(width[l]) * height[l];
   }
-  if (!pyramids->weightBlock.Allocate(mem, samples * count) ||
-      !pyramids->imageBlock.Allocate(mem, samples)) {
+  if (!pyramids->weightBlock.Allocate(samples * count) || !pyramids->imageBlock.Allocate(samples)) {
     return QHDR_ERR_NO_MEMORY;
   }
   float* nextWeight = pyramids->weightBlock.get();
@@ -155,10 +154,10 @@ Tone MeasureTone(const LevelPlane<float>& blended, const LevelPlane<float>& weig
 
 }  // namespace
 
-int MultiResolutionFusion(void* mem, Image* const* frames, float* const* weights, int count,
-                          int maxLevels, Image* out, int refIndex, bool correctTone) {
+int MultiResolutionFusion(Image* const* frames, float* const* weights, int count, int maxLevels,
+                          Image* out, int refIndex, bool correctTone) {
   Pyramids pyramids;
-  QHDR_TRY(Allocate(mem, *frames[0], weights, count, maxLevels, &pyramids));
+  QHDR_TRY(Allocate(*frames[0], weights, count, maxLevels, &pyramids));
   for (int i = 0; i < count; ++i) Reduce(pyramids.weight[i], pyramids.levels);
 
   // The reference comes last, so that its image and weights are still there for the tone.
@@ -195,8 +194,8 @@ int MultiResolutionFusion(void* mem, Image* const* frames, float* const* weights
   return QHDR_OK;
 }
 
-int MultiResFusionY(void* mem, void*, Image* const* frames, Image* out, const int32_t* roles,
-                    const Image*, const Image* zigzag) {
+int MultiResFusionY(void*, Image* const* frames, Image* out, const int32_t* roles, const Image*,
+                    const Image* zigzag) {
   const Image& normal = *frames[roles[0]];
   const Image& dark = *frames[roles[4]];
   float normalTable[256];
@@ -209,7 +208,7 @@ int MultiResFusionY(void* mem, void*, Image* const* frames, Image* out, const in
   }
 
   const size_t size = size_t(normal.pitch[0]) * normal.height;
-  Scratch<float> block(mem, 3 * size);
+  Scratch<float> block(3 * size);
   if (!block) return QHDR_ERR_NO_MEMORY;
   float* const weights[] = {block.get(), block.get() + size, block.get() + 2 * size};
   ForRowBands(normal.height, RowsPerBand(normal.width), [&](int top, int bottom) {
@@ -233,5 +232,5 @@ int MultiResFusionY(void* mem, void*, Image* const* frames, Image* out, const in
       }
     }
   });
-  return MultiResolutionFusion(mem, frames, weights, 3, 0, out, roles[0], true);
+  return MultiResolutionFusion(frames, weights, 3, 0, out, roles[0], true);
 }

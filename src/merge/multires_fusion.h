@@ -13,9 +13,9 @@
 //   zigzag    0 to 128: how far the darker frame may be used
 //   portrait  0 to 255
 // The OpenCL handle isn't used. Return 0 or 4.
-[[nodiscard]] int MultiResFusionY(void* mem, void* ocl, Image* const* frames, Image* out,
-                                  const int32_t* roles, const Image* ghostMap, const Image* zigzag);
-[[nodiscard]] int MultiResFusionUV(void* mem, void* ocl, Image* const* frames, Image* out,
+[[nodiscard]] int MultiResFusionY(void* ocl, Image* const* frames, Image* out, const int32_t* roles,
+                                  const Image* ghostMap, const Image* zigzag);
+[[nodiscard]] int MultiResFusionUV(void* ocl, Image* const* frames, Image* out,
                                    const int32_t* roles, const Image* ghostMap, const Image* zigzag,
                                    const Image* portrait);
 
@@ -25,9 +25,8 @@
 //   maxLevels  0 for no limit
 //   refIndex   the frame that sets the tone when `correctTone`
 // Returns 0 or 4.
-[[nodiscard]] int MultiResolutionFusion(void* mem, Image* const* frames, float* const* weights,
-                                        int count, int maxLevels, Image* out, int refIndex,
-                                        bool correctTone);
+[[nodiscard]] int MultiResolutionFusion(Image* const* frames, float* const* weights, int count,
+                                        int maxLevels, Image* out, int refIndex, bool correctTone);
 
 // Blends `other` into `base` where the map allows it and `other` is better
 // exposed, and keeps a smoothed half of the change.
@@ -35,5 +34,5 @@
 //   bits  precision of the samples
 // The planes share size and pitch (in samples). Returns 0, or 4 with base and
 // map unchanged.
-[[nodiscard]] int MultiResolutionFusion16(void* mem, int16_t* base, const int16_t* other,
-                                          int16_t* map, int width, int height, int pitch, int bits);
+[[nodiscard]] int MultiResolutionFusion16(int16_t* base, const int16_t* other, int16_t* map,
+                                          int width, int height, int pitch, int bits);

@@ -47,7 +47,7 @@ void AddExpanded(const Plane& coarser, const Plane& level) {
 
 }  // namespace
 
-int MultiResolutionFusion16(void* mem, int16_t* base, const int16_t* other, int16_t* map, int width,
+int MultiResolutionFusion16(int16_t* base, const int16_t* other, int16_t* map, int width,
                             int height, int pitch, int bits) {
   // Level by level the weights of both planes, then the image that is being blended. The
   // blended result takes the place of the base plane's weights.
@@ -62,7 +62,7 @@ int MultiResolutionFusion16(void* mem, int16_t* base, const int16_t* other, int1
     levelWidth = (levelWidth + 1) >> 1;
     levelHeight = (levelHeight + 1) >> 1;
   }
-  Scratch<int16_t> block(mem, samples);
+  Scratch<int16_t> block(samples);
   if (!block) return QHDR_ERR_NO_MEMORY;
   int16_t* next = block.get();
   for (auto& plane : levels) {
@@ -114,10 +114,9 @@ int MultiResolutionFusion16(void* mem, int16_t* base, const int16_t* other, int1
     for (int x = 0; x < width; ++x) change[x] = static_cast<int16_t>(change[x] + half - from[x]);
   }
   int16_t* change = blended[0].data;
-  QHDR_TRY(GuidedFilter16(mem, base, change, change, width, height, pitch, width, width, 8, nullptr,
-                          4.0));
   QHDR_TRY(
-      GuidedFilter16(mem, base, map, map, width, height, pitch, pitch, pitch, 8, nullptr, 4.0));
+      GuidedFilter16(base, change, change, width, height, pitch, width, width, 8, nullptr, 4.0));
+  QHDR_TRY(GuidedFilter16(base, map, map, width, height, pitch, pitch, pitch, 8, nullptr, 4.0));
   for (int y = 0; y < height; ++y) {
     const int64_t row = int64_t{y} * pitch;
     for (int x = 0; x < width; ++x) {

@@ -41,7 +41,7 @@ Shares SceneShares(const Pixel& normal, const Pixel& dark, int uIndex) {
 
 }  // namespace
 
-int MultiResFusionUV(void*, void*, Image* const* frames, Image* out, const int32_t* roles,
+int MultiResFusionUV(void*, Image* const* frames, Image* out, const int32_t* roles,
                      const Image* ghostMap, const Image* zigzag, const Image* portrait) {
   const Image& normal = *frames[roles[0]];
   const Image& dark = *frames[roles[4]];

@@ -18,22 +18,22 @@ enum class OverRegionPass { kAlign = 0, kReplace = 1 };
 //                 rectangles
 // The histograms are those of whole frames. Returns 0, 4 or the code of a failed
 // step.
-[[nodiscard]] int OverRegionAlignBlend(void* mem, const Image* normal, Image* over,
-                                       const Image* ghostMask, Rect rect,
-                                       const uint32_t histNormal[256], const uint32_t histOver[256],
-                                       OverRegionPass pass, Image* work);
+[[nodiscard]] int OverRegionAlignBlend(const Image* normal, Image* over, const Image* ghostMask,
+                                       Rect rect, const uint32_t histNormal[256],
+                                       const uint32_t histOver[256], OverRegionPass pass,
+                                       Image* work);
 
 // Marks the edges of the frame's clipped areas with the brightest luma around.
 //   small    gray or 0x604 copy of the frame, divided by 1 << shift; overwritten
 //   out      as large as the frame; plane 0 receives the marks, 0 elsewhere
 //   scratch  as large as the frame; plane 0 is overwritten
 // Returns 0, 4 or the code of a failed step.
-[[nodiscard]] int ZigzagMask(void* mem, const Image* frame, Image* small, int shift, Image* out,
+[[nodiscard]] int ZigzagMask(const Image* frame, Image* small, int shift, Image* out,
                              Image* scratch);
 
 // Draws a ring along the border of every large area of 240 or more: 255 in `out`
 // (gray), 0 elsewhere. Returns 0, 4 or the code of a failed step.
-[[nodiscard]] int OverEdge(void* mem, const Image* image, Image* out);
+[[nodiscard]] int OverEdge(const Image* image, Image* out);
 
 // Weakens a ghost mask (gray, in place) where `other`, brought to the image's
 // brightness, agrees with it. Plane 0 of each counts.

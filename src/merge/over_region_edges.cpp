@@ -8,13 +8,13 @@
 #include "merge/gray_ops.h"
 #include "merge/over_region.h"
 
-int ZigzagMask(void* mem, const Image* frame, Image* small, int shift, Image* out, Image* scratch) {
+int ZigzagMask(const Image* frame, Image* small, int shift, Image* out, Image* scratch) {
   QHDR_TRY(DownscaleImage(frame, small, 1 << shift, nullptr));
   // The edges at small size fit into the scratch plane until they are enlarged.
   Image edges = GrayView(*small);
   edges.plane[0] = scratch->plane[0];
   edges.pitch[0] = PaddedPitch(small->width);
-  QHDR_TRY(OverEdge(mem, small, &edges));
+  QHDR_TRY(OverEdge(small, &edges));
   Upscale(&edges, out, shift);
 
   CopyGray(scratch, frame);
@@ -25,16 +25,16 @@ int ZigzagMask(void* mem, const Image* frame, Image* small, int shift, Image* ou
   return QHDR_OK;
 }
 
-int OverEdge(void* mem, const Image* image, Image* out) {
+int OverEdge(const Image* image, Image* out) {
   const int width = image->width, height = image->height;
-  ImageGuard bright(mem);
-  QHDR_TRY(CreateImage(bright.out(), width, height, QVL_PAF_GRAY, mem));
+  ImageGuard bright;
+  QHDR_TRY(CreateImage(bright.out(), width, height, QVL_PAF_GRAY));
   Threshold(image, bright.get(), 240);
   Dilate(bright.get(), 1);
   Erode(bright.get(), 1);
-  QHDR_TRY(Open(mem, bright.get(), 2));
-  QHDR_TRY(RemoveSmallBlobsBuf(mem, bright->plane[0], width, height, bright->pitch[0],
-                               width * height / 500));
+  QHDR_TRY(Open(bright.get(), 2));
+  QHDR_TRY(
+      RemoveSmallBlobsBuf(bright->plane[0], width, height, bright->pitch[0], width * height / 500));
   CopyGray(out, bright.get());
   Erode(out, 2);
   Dilate(bright.get(), 2);

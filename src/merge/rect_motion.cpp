@@ -12,9 +12,8 @@ constexpr int kBlock = 16;
 
 }  // namespace
 
-RectMotion::RectMotion(void* mem, const Rect& rect, int frameWidth, int frameHeight)
-    : mem_(mem),
-      rect_(rect),
+RectMotion::RectMotion(const Rect& rect, int frameWidth, int frameHeight)
+    : rect_(rect),
       columns_(OffsetMapSize(Width(rect), kBlock)),
       rows_(OffsetMapSize(Height(rect), kBlock)),
       frameColumns_(OffsetMapSize(frameWidth, kBlock)),
@@ -22,11 +21,11 @@ RectMotion::RectMotion(void* mem, const Rect& rect, int frameWidth, int frameHei
 
 int RectMotion::Measure(const Image* wanted, const Image* moved) {
   const size_t blocks = size_t(columns_) * rows_, frameBlocks = size_t(frameColumns_) * frameRows_;
-  if (!x_.Allocate(mem_, blocks) || !y_.Allocate(mem_, blocks) ||
-      !frameX_.Allocate(mem_, frameBlocks) || !frameY_.Allocate(mem_, frameBlocks)) {
+  if (!x_.Allocate(blocks) || !y_.Allocate(blocks) || !frameX_.Allocate(frameBlocks) ||
+      !frameY_.Allocate(frameBlocks)) {
     return QHDR_ERR_NO_MEMORY;
   }
-  QHDR_TRY(CalcMotionField(mem_, wanted, moved, x_.get(), y_.get(), kBlock, 1, nullptr, 0, 1, 16));
+  QHDR_TRY(CalcMotionField(wanted, moved, x_.get(), y_.get(), kBlock, 1, nullptr, 0, 1, 16));
 
   std::fill_n(frameX_.get(), frameBlocks, 0);
   std::fill_n(frameY_.get(), frameBlocks, 0);
@@ -43,6 +42,6 @@ int RectMotion::Measure(const Image* wanted, const Image* moved) {
 }
 
 int RectMotion::Warp(Image* frame, Image* work, Image* crop) const {
-  QHDR_TRY(WarpByMotionField(mem_, frame, work, frameX_.get(), frameY_.get(), kBlock, &rect_));
+  QHDR_TRY(WarpByMotionField(frame, work, frameX_.get(), frameY_.get(), kBlock, &rect_));
   return CopyImageRect(crop, nullptr, work, &rect_);
 }

@@ -9,7 +9,7 @@
 class RectMotion {
  public:
   // `rect` lies in a frame of that size, its left and top on multiples of 16.
-  RectMotion(void* mem, const Rect& rect, int frameWidth, int frameHeight);
+  RectMotion(const Rect& rect, int frameWidth, int frameHeight);
 
   // Finds the blocks of one crop of the rectangle in another of equal brightness.
   // Returns 0 or 4.
@@ -25,7 +25,6 @@ class RectMotion {
   const int32_t* y() const { return y_.get(); }
 
  private:
-  void* mem_;
   Rect rect_;
   int columns_, rows_, frameColumns_, frameRows_;
   Scratch<int32_t> x_, y_, frameX_, frameY_;

@@ -18,25 +18,25 @@ RegionEdgeFlags FindBorder(const Image& frame, const Rect& rect) {
 }
 
 template <typename Sample>
-int MatchColors(void* mem, const Image* src, const Image* ref, Image* dst, const Image* mask) {
-  return sizeof(Sample) == 1 ? matchLumByBGR(mem, src, ref, dst, mask)
-                             : matchLumByBGR_10Bit(mem, src, ref, dst, mask);
+int MatchColors(const Image* src, const Image* ref, Image* dst, const Image* mask) {
+  return sizeof(Sample) == 1 ? matchLumByBGR(src, ref, dst, mask)
+                             : matchLumByBGR_10Bit(src, ref, dst, mask);
 }
 
 template <typename Sample>
-int RepairNormal(void* mem, const Image* normal, const Image* low, const Image* ghostMask,
+int RepairNormal(const Image* normal, const Image* low, const Image* ghostMask,
                  const Image* keepMask, Image* out, const Rect& rect, LumTorrent lum, int bits) {
   QHDR_TRY(CopyImageRect(out, nullptr, normal, &rect));
-  ImageGuard lowCut(mem), adjusted(mem), ghostCut(mem), keepCut(mem);
-  QHDR_TRY(CropImage(mem, *low, rect, &lowCut));
-  QHDR_TRY(CreateImage(adjusted.out(), Width(rect), Height(rect), low->format, mem));
-  QHDR_TRY(CropImage(mem, GrayView(*ghostMask), rect, &ghostCut));
-  if (keepMask) QHDR_TRY(CropImage(mem, GrayView(*keepMask), rect, &keepCut));
+  ImageGuard lowCut, adjusted, ghostCut, keepCut;
+  QHDR_TRY(CropImage(*low, rect, &lowCut));
+  QHDR_TRY(CreateImage(adjusted.out(), Width(rect), Height(rect), low->format));
+  QHDR_TRY(CropImage(GrayView(*ghostMask), rect, &ghostCut));
+  if (keepMask) QHDR_TRY(CropImage(GrayView(*keepMask), rect, &keepCut));
 
-  QHDR_TRY(MatchColors<Sample>(mem, lowCut.get(), out, adjusted.get(), ghostCut.get()));
-  if (sizeof(Sample) == 2) QHDR_TRY(BoxFilter(mem, ghostCut.get(), nullptr, 4, nullptr));
-  return BlendNL_L<Sample>(mem, out, lowCut.get(), adjusted.get(), ghostCut.get(), keepCut.get(),
-                           lum, bits, FindBorder(*normal, rect));
+  QHDR_TRY(MatchColors<Sample>(lowCut.get(), out, adjusted.get(), ghostCut.get()));
+  if (sizeof(Sample) == 2) QHDR_TRY(BoxFilter(ghostCut.get(), nullptr, 4, nullptr));
+  return BlendNL_L<Sample>(out, lowCut.get(), adjusted.get(), ghostCut.get(), keepCut.get(), lum,
+                           bits, FindBorder(*normal, rect));
 }
 
 // Gives nearly neutral highlights most of their own luma back: the matched one would
@@ -57,77 +57,74 @@ void RestoreHighlights(const Image& normal, Image* adjusted) {
 }
 
 // The luma of `low` with the brightness distribution of `normal`.
-int Brighten(void* mem, const Image& low, const Image& normal, Image* out) {
+int Brighten(const Image& low, const Image& normal, Image* out) {
   uint32_t histLow[256], histNormal[256];
   CalcHist(low.plane[0], low.width, low.height, low.pitch[0], histLow, 1);
   CalcHist(normal.plane[0], normal.width, normal.height, normal.pitch[0], histNormal, 1);
   uint8_t lut[256];
   MatchHistLut(histLow, histNormal, lut);
-  QHDR_TRY(SmoothLutByHist(mem, lut, histLow));
+  QHDR_TRY(SmoothLutByHist(lut, histLow));
   ApplyLut(&low, out, lut);
   return QHDR_OK;
 }
 
 template <typename Sample>
-int RepairLow(void* mem, const Image* normal, const Image* low, const Image* ghostMask, Image* out,
+int RepairLow(const Image* normal, const Image* low, const Image* ghostMask, Image* out,
               const Rect& rect, LumTorrent lum, int scene, int bits) {
   constexpr bool kEightBit = sizeof(Sample) == 1;
   QHDR_TRY(CopyImageRect(out, nullptr, low, &rect));
-  ImageGuard normalCut(mem), adjusted(mem), ghostCut(mem), brightLow(mem);
-  QHDR_TRY(CropImage(mem, *normal, rect, &normalCut));
-  QHDR_TRY(CreateImage(adjusted.out(), Width(rect), Height(rect), normal->format, mem));
-  QHDR_TRY(CropImage(mem, GrayView(*ghostMask), rect, &ghostCut));
+  ImageGuard normalCut, adjusted, ghostCut, brightLow;
+  QHDR_TRY(CropImage(*normal, rect, &normalCut));
+  QHDR_TRY(CreateImage(adjusted.out(), Width(rect), Height(rect), normal->format));
+  QHDR_TRY(CropImage(GrayView(*ghostMask), rect, &ghostCut));
   QHDR_TRY(CreateImage(brightLow.out(), Width(rect), Height(rect),
-                       kEightBit ? QVL_PAF_GRAY : QVL_PAF_GRAY16, mem));
+                       kEightBit ? QVL_PAF_GRAY : QVL_PAF_GRAY16));
 
-  QHDR_TRY(MatchColors<Sample>(mem, normalCut.get(), out, adjusted.get(), ghostCut.get()));
+  QHDR_TRY(MatchColors<Sample>(normalCut.get(), out, adjusted.get(), ghostCut.get()));
   if (kEightBit) {
     RestoreHighlights(*normalCut, adjusted.get());
-    QHDR_TRY(Brighten(mem, *out, *normalCut, brightLow.get()));
+    QHDR_TRY(Brighten(*out, *normalCut, brightLow.get()));
     Dilate(ghostCut.get(), 64);
-    QHDR_TRY(BoxFilter(mem, ghostCut.get(), nullptr, 64, nullptr));
+    QHDR_TRY(BoxFilter(ghostCut.get(), nullptr, 64, nullptr));
   } else {
-    QHDR_TRY(MatchHist16Image(mem, out, normalCut.get(), brightLow.get(), bits));
-    QHDR_TRY(BoxFilter(mem, ghostCut.get(), nullptr, 4, nullptr));
+    QHDR_TRY(MatchHist16Image(out, normalCut.get(), brightLow.get(), bits));
+    QHDR_TRY(BoxFilter(ghostCut.get(), nullptr, 4, nullptr));
   }
-  return BlendNL_N<Sample>(mem, out, normalCut.get(), brightLow.get(), adjusted.get(),
-                           ghostCut.get(), lum, scene, bits, FindBorder(*normal, rect));
+  return BlendNL_N<Sample>(out, normalCut.get(), brightLow.get(), adjusted.get(), ghostCut.get(),
+                           lum, scene, bits, FindBorder(*normal, rect));
 }
 
 }  // namespace
 
-int High_BlendNormImgRect(void* mem, const Image* normal, const Image* low, const Image* ghostMask,
-                          Image* out, Rect rect, LumTorrent lum) {
-  return RepairNormal<uint8_t>(mem, normal, low, ghostMask, nullptr, out, rect, lum, 8);
+int High_BlendNormImgRect(const Image* normal, const Image* low, const Image* ghostMask, Image* out,
+                          Rect rect, LumTorrent lum) {
+  return RepairNormal<uint8_t>(normal, low, ghostMask, nullptr, out, rect, lum, 8);
 }
 
-int High_BlendNormImgRect_10Bit(void* mem, const Image* normal, const Image* low,
-                                const Image* ghostMask, Image* out, Rect rect, LumTorrent lum,
-                                int bits) {
-  return RepairNormal<uint16_t>(mem, normal, low, ghostMask, nullptr, out, rect, lum, bits);
+int High_BlendNormImgRect_10Bit(const Image* normal, const Image* low, const Image* ghostMask,
+                                Image* out, Rect rect, LumTorrent lum, int bits) {
+  return RepairNormal<uint16_t>(normal, low, ghostMask, nullptr, out, rect, lum, bits);
 }
 
-int High_BlendNormImgRectMask(void* mem, const Image* normal, const Image* low,
-                              const Image* ghostMask, const Image* keepMask, Image* out, Rect rect,
-                              LumTorrent lum) {
-  return RepairNormal<uint8_t>(mem, normal, low, ghostMask, keepMask, out, rect, lum, 8);
+int High_BlendNormImgRectMask(const Image* normal, const Image* low, const Image* ghostMask,
+                              const Image* keepMask, Image* out, Rect rect, LumTorrent lum) {
+  return RepairNormal<uint8_t>(normal, low, ghostMask, keepMask, out, rect, lum, 8);
 }
 
-int High_BlendNormImgRectMask_10Bit(void* mem, const Image* normal, const Image* low,
-                                    const Image* ghostMask, const Image* keepMask, Image* out,
-                                    Rect rect, LumTorrent lum, int bits) {
-  return RepairNormal<uint16_t>(mem, normal, low, ghostMask, keepMask, out, rect, lum, bits);
+int High_BlendNormImgRectMask_10Bit(const Image* normal, const Image* low, const Image* ghostMask,
+                                    const Image* keepMask, Image* out, Rect rect, LumTorrent lum,
+                                    int bits) {
+  return RepairNormal<uint16_t>(normal, low, ghostMask, keepMask, out, rect, lum, bits);
 }
 
-int NoHigh_BlendLowImgRect(void* mem, const Image* normal, const Image* low, const Image* ghostMask,
+int NoHigh_BlendLowImgRect(const Image* normal, const Image* low, const Image* ghostMask,
                            Image* out, Rect rect, LumTorrent lum, int scene) {
-  return RepairLow<uint8_t>(mem, normal, low, ghostMask, out, rect, lum, scene, 8);
+  return RepairLow<uint8_t>(normal, low, ghostMask, out, rect, lum, scene, 8);
 }
 
-int NoHigh_BlendLowImgRect_10Bit(void* mem, const Image* normal, const Image* low,
-                                 const Image* ghostMask, Image* out, Rect rect, LumTorrent lum,
-                                 int scene, int bits) {
-  return RepairLow<uint16_t>(mem, normal, low, ghostMask, out, rect, lum, scene, bits);
+int NoHigh_BlendLowImgRect_10Bit(const Image* normal, const Image* low, const Image* ghostMask,
+                                 Image* out, Rect rect, LumTorrent lum, int scene, int bits) {
+  return RepairLow<uint16_t>(normal, low, ghostMask, out, rect, lum, scene, bits);
 }
 
 int ConvertAndCalcHist3(const Image* yuv, Image* bgr, uint32_t histB[256], uint32_t histG[256],

@@ -17,27 +17,27 @@
 #include "merge/luminance.h"
 
 // Repair the normal frame from the low one.
-[[nodiscard]] int High_BlendNormImgRect(void* mem, const Image* normal, const Image* low,
+[[nodiscard]] int High_BlendNormImgRect(const Image* normal, const Image* low,
                                         const Image* ghostMask, Image* out, Rect rect,
                                         LumTorrent lum);
-[[nodiscard]] int High_BlendNormImgRect_10Bit(void* mem, const Image* normal, const Image* low,
+[[nodiscard]] int High_BlendNormImgRect_10Bit(const Image* normal, const Image* low,
                                               const Image* ghostMask, Image* out, Rect rect,
                                               LumTorrent lum, int bits);
 
 // The same, leaving the normal frame alone where `keepMask` (gray, as large as the
 // frames) is bright.
-[[nodiscard]] int High_BlendNormImgRectMask(void* mem, const Image* normal, const Image* low,
+[[nodiscard]] int High_BlendNormImgRectMask(const Image* normal, const Image* low,
                                             const Image* ghostMask, const Image* keepMask,
                                             Image* out, Rect rect, LumTorrent lum);
-[[nodiscard]] int High_BlendNormImgRectMask_10Bit(void* mem, const Image* normal, const Image* low,
+[[nodiscard]] int High_BlendNormImgRectMask_10Bit(const Image* normal, const Image* low,
                                                   const Image* ghostMask, const Image* keepMask,
                                                   Image* out, Rect rect, LumTorrent lum, int bits);
 
 // Repair the low frame from the normal one. `scene` is the scene type, 0 to 2.
-[[nodiscard]] int NoHigh_BlendLowImgRect(void* mem, const Image* normal, const Image* low,
+[[nodiscard]] int NoHigh_BlendLowImgRect(const Image* normal, const Image* low,
                                          const Image* ghostMask, Image* out, Rect rect,
                                          LumTorrent lum, int scene);
-[[nodiscard]] int NoHigh_BlendLowImgRect_10Bit(void* mem, const Image* normal, const Image* low,
+[[nodiscard]] int NoHigh_BlendLowImgRect_10Bit(const Image* normal, const Image* low,
                                                const Image* ghostMask, Image* out, Rect rect,
                                                LumTorrent lum, int scene, int bits);
 

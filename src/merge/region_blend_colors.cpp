@@ -87,11 +87,11 @@ void CountChannels(const Image* bgr, const Image* excluded, Hists<uint16_t>* out
   }
 }
 
-int MatchChannel(void* mem, const uint32_t* src, const uint32_t* ref, uint8_t* lut) {
+int MatchChannel(const uint32_t* src, const uint32_t* ref, uint8_t* lut) {
   MatchHistLut(src, ref, lut);
-  return SmoothLutByHist(mem, lut, src);
+  return SmoothLutByHist(lut, src);
 }
-int MatchChannel(void*, const uint32_t* src, const uint32_t* ref, uint16_t* lut) {
+int MatchChannel(const uint32_t* src, const uint32_t* ref, uint16_t* lut) {
   return MatchHistLut16(src, ref, lut, Depth<uint16_t>::kBits);
 }
 
@@ -134,15 +134,15 @@ void AdjustImgByBGRTable(Image* image, const Image* bgr, const Luts<Sample>& lut
 // Copies src to dst and gives it the channel distributions of ref.
 //   bgrSrc, bgrRef  the pixels of src and ref
 template <typename Sample>
-int MatchDistributions(void* mem, const Image* src, const Image* bgrSrc, const Image* bgrRef,
+int MatchDistributions(const Image* src, const Image* bgrSrc, const Image* bgrRef,
                        const Image* excluded, Image* dst) {
   Hists<Sample> from, to;
   CountChannels(bgrSrc, excluded, &from);
   CountChannels(bgrRef, excluded, &to);
   Luts<Sample> luts;
-  QHDR_TRY(MatchChannel(mem, from.b, to.b, luts.b));
-  QHDR_TRY(MatchChannel(mem, from.g, to.g, luts.g));
-  QHDR_TRY(MatchChannel(mem, from.r, to.r, luts.r));
+  QHDR_TRY(MatchChannel(from.b, to.b, luts.b));
+  QHDR_TRY(MatchChannel(from.g, to.g, luts.g));
+  QHDR_TRY(MatchChannel(from.r, to.r, luts.r));
   QHDR_TRY(CopyImage(dst, src));
   AdjustImgByBGRTable<Sample>(dst, bgrSrc, luts);
   return QHDR_OK;
@@ -178,22 +178,21 @@ float MeanDifference(const Image& a, const Image& b, const Image& excluded, bool
 }
 
 template <typename Sample>
-int MatchColors(void* mem, const Image* src, const Image* ref, Image* dst, const Image* mask) {
+int MatchColors(const Image* src, const Image* ref, Image* dst, const Image* mask) {
   const int width = src->width, height = src->height;
-  ImageGuard bgrSrc(mem), bgrRef(mem), excluded(mem), unmasked(mem);
-  QHDR_TRY(CreateImage(bgrSrc.out(), width, height, Depth<Sample>::kBgrFormat, mem));
-  QHDR_TRY(CreateImage(bgrRef.out(), width, height, Depth<Sample>::kBgrFormat, mem));
-  QHDR_TRY(CreateImage(excluded.out(), width, height, QVL_PAF_GRAY, mem));
-  QHDR_TRY(CreateImage(unmasked.out(), width, height, src->format, mem));
+  ImageGuard bgrSrc, bgrRef, excluded, unmasked;
+  QHDR_TRY(CreateImage(bgrSrc.out(), width, height, Depth<Sample>::kBgrFormat));
+  QHDR_TRY(CreateImage(bgrRef.out(), width, height, Depth<Sample>::kBgrFormat));
+  QHDR_TRY(CreateImage(excluded.out(), width, height, QVL_PAF_GRAY));
+  QHDR_TRY(CreateImage(unmasked.out(), width, height, src->format));
   Convert(src, bgrSrc.get());
   Convert(ref, bgrRef.get());
   CopyGray(excluded.get(), mask);
   ExcludeBrightColors<Sample>(bgrSrc.get(), excluded.get());
   ExcludeBrightColors<Sample>(bgrRef.get(), excluded.get());
 
-  QHDR_TRY(
-      MatchDistributions<Sample>(mem, src, bgrSrc.get(), bgrRef.get(), nullptr, unmasked.get()));
-  QHDR_TRY(MatchDistributions<Sample>(mem, src, bgrSrc.get(), bgrRef.get(), excluded.get(), dst));
+  QHDR_TRY(MatchDistributions<Sample>(src, bgrSrc.get(), bgrRef.get(), nullptr, unmasked.get()));
+  QHDR_TRY(MatchDistributions<Sample>(src, bgrSrc.get(), bgrRef.get(), excluded.get(), dst));
   constexpr bool kEightBit = sizeof(Sample) == 1;
   const Image& unjudged = kEightBit ? *mask : *excluded;
   const float gain = MeanDifference<Sample>(*ref, *unmasked, unjudged, kEightBit) -
@@ -203,11 +202,10 @@ int MatchColors(void* mem, const Image* src, const Image* ref, Image* dst, const
 
 }  // namespace
 
-int matchLumByBGR(void* mem, const Image* src, const Image* ref, Image* dst, const Image* mask) {
-  return MatchColors<uint8_t>(mem, src, ref, dst, mask);
+int matchLumByBGR(const Image* src, const Image* ref, Image* dst, const Image* mask) {
+  return MatchColors<uint8_t>(src, ref, dst, mask);
 }
 
-int matchLumByBGR_10Bit(void* mem, const Image* src, const Image* ref, Image* dst,
-                        const Image* mask) {
-  return MatchColors<uint16_t>(mem, src, ref, dst, mask);
+int matchLumByBGR_10Bit(const Image* src, const Image* ref, Image* dst, const Image* mask) {
+  return MatchColors<uint16_t>(src, ref, dst, mask);
 }

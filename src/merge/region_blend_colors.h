@@ -8,7 +8,6 @@
 //   src, ref, dst  of one size and format: 0x801 or 0x802; 0xF02 for _10Bit
 //   mask           gray; 128 and more is what moved
 // Returns 0 or 4.
-[[nodiscard]] int matchLumByBGR(void* mem, const Image* src, const Image* ref, Image* dst,
-                                const Image* mask);
-[[nodiscard]] int matchLumByBGR_10Bit(void* mem, const Image* src, const Image* ref, Image* dst,
+[[nodiscard]] int matchLumByBGR(const Image* src, const Image* ref, Image* dst, const Image* mask);
+[[nodiscard]] int matchLumByBGR_10Bit(const Image* src, const Image* ref, Image* dst,
                                       const Image* mask);

@@ -19,16 +19,16 @@ constexpr bool kTenBit = sizeof(Sample) == 2;
 
 // The 3 x 3 means of a crop's luma, at its own depth.
 template <typename Sample>
-int SmoothLuma(void* mem, const Image* image, int bits, ImageGuard* out) {
+int SmoothLuma(const Image* image, int bits, ImageGuard* out) {
   const int width = image->width, height = image->height;
   if constexpr (kTenBit<Sample>) {
-    QHDR_TRY(CreateImage(out->out(), width, height, QVL_PAF_GRAY16, mem));
-    return BoxFilterU16(mem, Row<int16_t>(*image, 0, 0), Row<int16_t>(**out, 0, 0), width, height,
+    QHDR_TRY(CreateImage(out->out(), width, height, QVL_PAF_GRAY16));
+    return BoxFilterU16(Row<int16_t>(*image, 0, 0), Row<int16_t>(**out, 0, 0), width, height,
                         PitchIn<int16_t>(*image, 0), PitchIn<int16_t>(**out, 0), 1, nullptr, bits,
                         1);
   } else {
-    QHDR_TRY(CreateImage(out->out(), width, height, QVL_PAF_GRAY, mem));
-    return BoxFilter(mem, image, out->get(), 1, nullptr);
+    QHDR_TRY(CreateImage(out->out(), width, height, QVL_PAF_GRAY));
+    return BoxFilter(image, out->get(), 1, nullptr);
   }
 }
 
@@ -135,17 +135,17 @@ void BlendNLApply(Image* a, const Image* b, const Image* weights, int bits) {
 
 // Where fine structure differs between the normal luma and the low one brought to its
 // brightness; large crops are compared at a quarter of their sides.
-int CompareStructure(void* mem, const Image& normal, const Image& brightLow, Image* out) {
+int CompareStructure(const Image& normal, const Image& brightLow, Image* out) {
   const int shift = std::min(out->width, out->height) >= 256 ? 2 : 0;
   const int width = DownscaledSize(out->width, 1 << shift);
   const int height = DownscaledSize(out->height, 1 << shift);
-  ImageGuard smallNormal(mem), smallLow(mem), census(mem);
-  QHDR_TRY(CreateImage(census.out(), width, height, QVL_PAF_GRAY, mem));
+  ImageGuard smallNormal, smallLow, census;
+  QHDR_TRY(CreateImage(census.out(), width, height, QVL_PAF_GRAY));
   for (auto [image, small] : {std::pair{&normal, &smallNormal}, std::pair{&brightLow, &smallLow}}) {
-    QHDR_TRY(CreateImage(small->out(), width, height, QVL_PAF_GRAY, mem));
+    QHDR_TRY(CreateImage(small->out(), width, height, QVL_PAF_GRAY));
     BlockMeanU8(image->plane[0], image->width, image->height, image->pitch[0], (*small)->plane[0],
                 width, height, (*small)->pitch[0], shift);
-    QHDR_TRY(BoxFilter(mem, small->get(), nullptr, 1, nullptr));
+    QHDR_TRY(BoxFilter(small->get(), nullptr, 1, nullptr));
   }
   calcCensusDiffMap(smallNormal.get(), smallLow.get(), census.get(), 5, 5, nullptr);
   QHDR_TRY(MinFilter(census.get()));
@@ -236,21 +236,20 @@ void CalcBlendNLWeights(Image* sharp, const Image& smooth, const Image& normal,
 }  // namespace
 
 template <typename Sample>
-int BlendNL_L(void* mem, Image* normal, const Image* low, const Image* adjusted,
-              const Image* ghostMask, const Image* keepMask, LumTorrent lum, int bits,
-              const RegionEdgeFlags& border) {
-  ImageGuard smoothNormal(mem), smoothAdjusted(mem), difference(mem), weights(mem);
-  QHDR_TRY(SmoothLuma<Sample>(mem, normal, bits, &smoothNormal));
-  QHDR_TRY(SmoothLuma<Sample>(mem, adjusted, bits, &smoothAdjusted));
+int BlendNL_L(Image* normal, const Image* low, const Image* adjusted, const Image* ghostMask,
+              const Image* keepMask, LumTorrent lum, int bits, const RegionEdgeFlags& border) {
+  ImageGuard smoothNormal, smoothAdjusted, difference, weights;
+  QHDR_TRY(SmoothLuma<Sample>(normal, bits, &smoothNormal));
+  QHDR_TRY(SmoothLuma<Sample>(adjusted, bits, &smoothAdjusted));
   for (ImageGuard* image : {&difference, &weights}) {
-    QHDR_TRY(CreateImage(image->out(), normal->width, normal->height, QVL_PAF_GRAY, mem));
+    QHDR_TRY(CreateImage(image->out(), normal->width, normal->height, QVL_PAF_GRAY));
   }
   const int scale = 1 << (bits - 8);
   CalcBlendNLDiffMap<Sample>(*normal, *low, *adjusted, *smoothNormal, *smoothAdjusted, *ghostMask,
                              lum.highLevel * scale, lum.highMatch * scale, bits, difference.get());
   QHDR_TRY(MinFilter(difference.get()));
   QHDR_TRY(MaxFilter(difference.get()));
-  QHDR_TRY(BoxFilter(mem, difference.get(), nullptr, 3, nullptr));
+  QHDR_TRY(BoxFilter(difference.get(), nullptr, 3, nullptr));
   FeatherMaskAtRectEdges(difference.get(), border);
   if (keepMask) {
     MapPixels(
@@ -267,35 +266,35 @@ int BlendNL_L(void* mem, Image* normal, const Image* low, const Image* adjusted,
 
   // Ghosts too small to be sure of vanish in the maximum.
   CopyGray(difference.get(), weights.get());
-  QHDR_TRY(maxfilter_radius(mem, weights->plane[0], weights->plane[0], weights->width,
-                            weights->height, weights->pitch[0], 24));
-  QHDR_TRY(BoxFilter(mem, weights.get(), nullptr, 32, nullptr));
+  QHDR_TRY(maxfilter_radius(weights->plane[0], weights->plane[0], weights->width, weights->height,
+                            weights->pitch[0], 24));
+  QHDR_TRY(BoxFilter(weights.get(), nullptr, 32, nullptr));
   RampBorderBand(weights.get(), *difference);
   BlendNLApply<Sample>(normal, adjusted, weights.get(), bits);
   return QHDR_OK;
 }
 
 template <typename Sample>
-int BlendNL_N(void* mem, Image* low, const Image* normal, const Image* brightLow,
-              const Image* adjusted, const Image* ghostMask, LumTorrent lum, int scene, int bits,
+int BlendNL_N(Image* low, const Image* normal, const Image* brightLow, const Image* adjusted,
+              const Image* ghostMask, LumTorrent lum, int scene, int bits,
               const RegionEdgeFlags& border) {
   // Differences between these limits fade in.
   static constexpr int kSure = kTenBit<Sample> ? 64 : 32, kUnsure = 8;
   static constexpr int kRampEnd = kTenBit<Sample> ? 255 : 256;
   constexpr int kRadius = kTenBit<Sample> ? 8 : 24;
-  ImageGuard smooth(mem), sharp(mem);
+  ImageGuard smooth, sharp;
   for (ImageGuard* image : {&smooth, &sharp}) {
-    QHDR_TRY(CreateImage(image->out(), low->width, low->height, QVL_PAF_GRAY, mem));
+    QHDR_TRY(CreateImage(image->out(), low->width, low->height, QVL_PAF_GRAY));
   }
   if constexpr (kTenBit<Sample>) {
     MeasureDifferences10(*low, *normal, *brightLow, *adjusted, lum, scene, bits, smooth.get());
   } else {
-    QHDR_TRY(CompareStructure(mem, *normal, *brightLow, smooth.get()));
+    QHDR_TRY(CompareStructure(*normal, *brightLow, smooth.get()));
     AddDifferences(*low, *normal, *brightLow, *adjusted, *ghostMask, lum, scene, smooth.get());
     QHDR_TRY(MinFilter(smooth.get()));
   }
   QHDR_TRY(MaxFilter(smooth.get()));
-  QHDR_TRY(BoxFilter(mem, smooth.get(), nullptr, 3, nullptr));
+  QHDR_TRY(BoxFilter(smooth.get(), nullptr, 3, nullptr));
   MapPixels(
       sharp.get(),
       [](int d, int ghost) {
@@ -305,9 +304,9 @@ int BlendNL_N(void* mem, Image* low, const Image* normal, const Image* brightLow
       smooth.get(), ghostMask);
 
   CopyGray(smooth.get(), sharp.get());
-  QHDR_TRY(minfilter_radius(mem, smooth->plane[0], smooth->plane[0], smooth->width, smooth->height,
+  QHDR_TRY(minfilter_radius(smooth->plane[0], smooth->plane[0], smooth->width, smooth->height,
                             smooth->pitch[0], kRadius));
-  QHDR_TRY(BoxFilter(mem, smooth.get(), nullptr, kRadius, nullptr));
+  QHDR_TRY(BoxFilter(smooth.get(), nullptr, kRadius, nullptr));
   FeatherMaskAtRectEdges(sharp.get(), border);
   FeatherMaskAtRectEdges(smooth.get(), border);
   CalcBlendNLWeights<Sample>(sharp.get(), *smooth, *normal, *ghostMask, bits, scene);
@@ -315,11 +314,11 @@ int BlendNL_N(void* mem, Image* low, const Image* normal, const Image* brightLow
   return QHDR_OK;
 }
 
-template int BlendNL_L<uint8_t>(void*, Image*, const Image*, const Image*, const Image*,
-                                const Image*, LumTorrent, int, const RegionEdgeFlags&);
-template int BlendNL_L<uint16_t>(void*, Image*, const Image*, const Image*, const Image*,
-                                 const Image*, LumTorrent, int, const RegionEdgeFlags&);
-template int BlendNL_N<uint8_t>(void*, Image*, const Image*, const Image*, const Image*,
-                                const Image*, LumTorrent, int, int, const RegionEdgeFlags&);
-template int BlendNL_N<uint16_t>(void*, Image*, const Image*, const Image*, const Image*,
-                                 const Image*, LumTorrent, int, int, const RegionEdgeFlags&);
+template int BlendNL_L<uint8_t>(Image*, const Image*, const Image*, const Image*, const Image*,
+                                LumTorrent, int, const RegionEdgeFlags&);
+template int BlendNL_L<uint16_t>(Image*, const Image*, const Image*, const Image*, const Image*,
+                                 LumTorrent, int, const RegionEdgeFlags&);
+template int BlendNL_N<uint8_t>(Image*, const Image*, const Image*, const Image*, const Image*,
+                                LumTorrent, int, int, const RegionEdgeFlags&);
+template int BlendNL_N<uint16_t>(Image*, const Image*, const Image*, const Image*, const Image*,
+                                 LumTorrent, int, int, const RegionEdgeFlags&);

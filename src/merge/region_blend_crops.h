@@ -23,7 +23,7 @@ struct RegionEdgeFlags {
 //   adjusted  the low crop in the normal one's colours
 //   keepMask  where it is bright, the normal pixels stay; may be null
 template <typename Sample>
-[[nodiscard]] int BlendNL_L(void* mem, Image* normal, const Image* low, const Image* adjusted,
+[[nodiscard]] int BlendNL_L(Image* normal, const Image* low, const Image* adjusted,
                             const Image* ghostMask, const Image* keepMask, LumTorrent lum, int bits,
                             const RegionEdgeFlags& border);
 
@@ -32,6 +32,6 @@ template <typename Sample>
 //   adjusted   the normal crop in the low one's colours
 //   scene      scene type, 0 to 2
 template <typename Sample>
-[[nodiscard]] int BlendNL_N(void* mem, Image* low, const Image* normal, const Image* brightLow,
+[[nodiscard]] int BlendNL_N(Image* low, const Image* normal, const Image* brightLow,
                             const Image* adjusted, const Image* ghostMask, LumTorrent lum,
                             int scene, int bits, const RegionEdgeFlags& border);

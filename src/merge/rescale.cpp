@@ -33,15 +33,14 @@ void FillPlaces(Place* places, int dstLength, int srcLength, float offsetIn, flo
 
 }  // namespace
 
-int rescale_fixpoint(void* mem, int16_t* dst, int dstWidth, int dstHeight, int dstPitch,
-                     const int16_t* src, int srcWidth, int srcHeight, int srcPitch,
-                     float colOffsetIn, float rowOffsetIn, float colOffsetOut, float rowOffsetOut,
-                     int bits) {
+int rescale_fixpoint(int16_t* dst, int dstWidth, int dstHeight, int dstPitch, const int16_t* src,
+                     int srcWidth, int srcHeight, int srcPitch, float colOffsetIn,
+                     float rowOffsetIn, float colOffsetOut, float rowOffsetOut, int bits) {
   const int fraction = (30 - bits) / 2;
   const int64_t half = int64_t{1} << (2 * fraction - 1);
-  Scratch<Place> columns(mem, dstWidth);
-  Scratch<Place> rows(mem, dstHeight);
-  Scratch<int32_t> lines(mem, size_t(WorkerCount()) * srcWidth);
+  Scratch<Place> columns(dstWidth);
+  Scratch<Place> rows(dstHeight);
+  Scratch<int32_t> lines(size_t(WorkerCount()) * srcWidth);
   if (!columns || !rows || !lines) return QHDR_ERR_NO_MEMORY;
   FillPlaces(columns.get(), dstWidth, srcWidth, colOffsetIn, colOffsetOut, fraction);
   FillPlaces(rows.get(), dstHeight, srcHeight, rowOffsetIn, rowOffsetOut, fraction);

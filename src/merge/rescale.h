@@ -9,7 +9,7 @@
 // rows likewise; offsets of 0.5 align the centres of the samples.
 //   bits  sample precision: the lower, the finer the weights
 // Returns 0, or 4 with the destination untouched.
-[[nodiscard]] int rescale_fixpoint(void* mem, int16_t* dst, int dstWidth, int dstHeight,
-                                   int dstPitch, const int16_t* src, int srcWidth, int srcHeight,
-                                   int srcPitch, float colOffsetIn, float rowOffsetIn,
-                                   float colOffsetOut, float rowOffsetOut, int bits);
+[[nodiscard]] int rescale_fixpoint(int16_t* dst, int dstWidth, int dstHeight, int dstPitch,
+                                   const int16_t* src, int srcWidth, int srcHeight, int srcPitch,
+                                   float colOffsetIn, float rowOffsetIn, float colOffsetOut,
+                                   float rowOffsetOut, int bits);

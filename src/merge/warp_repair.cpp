@@ -30,15 +30,15 @@ void DiffChroma(const Image* a, const Image* b, Image* out) {
 
 }  // namespace
 
-int RepairWarpByRef(void* mem, Image* warped, const Image* ref, const Image* mask,
-                    const int32_t* offX, const int32_t* offY, int block,
-                    const uint32_t histWarped[256], const uint32_t histRef[256]) {
-  ImageGuard smoothWarped(mem), smoothRef(mem), matchedRef(mem), weights(mem);
+int RepairWarpByRef(Image* warped, const Image* ref, const Image* mask, const int32_t* offX,
+                    const int32_t* offY, int block, const uint32_t histWarped[256],
+                    const uint32_t histRef[256]) {
+  ImageGuard smoothWarped, smoothRef, matchedRef, weights;
   for (ImageGuard* image : {&smoothWarped, &smoothRef, &matchedRef, &weights}) {
-    QHDR_TRY(CreateImage(image->out(), warped->width, warped->height, QVL_PAF_GRAY, mem));
+    QHDR_TRY(CreateImage(image->out(), warped->width, warped->height, QVL_PAF_GRAY));
   }
-  QHDR_TRY(BoxFilter(mem, warped, smoothWarped.get(), 4, nullptr));
-  QHDR_TRY(BoxFilter(mem, ref, smoothRef.get(), 4, nullptr));
+  QHDR_TRY(BoxFilter(warped, smoothWarped.get(), 4, nullptr));
+  QHDR_TRY(BoxFilter(ref, smoothRef.get(), 4, nullptr));
   uint8_t lut[256];
   MatchHistLut(histRef, histWarped, lut);
   ApplyLut(smoothRef.get(), matchedRef.get(), lut);
@@ -53,24 +53,24 @@ int RepairWarpByRef(void* mem, Image* warped, const Image* ref, const Image* mas
       },
       weights.get(), smoothWarped.get(), smoothRef.get(), matchedRef.get(),
       static_cast<const Image*>(warped), ref);
-  QHDR_TRY(ReduceOffsetMask(mem, weights.get(), offX, offY, block));
+  QHDR_TRY(ReduceOffsetMask(weights.get(), offX, offY, block));
   MapPixels(
       weights.get(), [](int d, int m) { return m ? std::min(32 * d / 5, 128) : 0; }, weights.get(),
       mask);
-  QHDR_TRY(GrowWeights(mem, weights.get(), 4));
+  QHDR_TRY(GrowWeights(weights.get(), 4));
   BlendByWeight(warped, ref, weights.get());
   return QHDR_OK;
 }
 
-int RepairWarpByRefBGR(void* mem, Image* warped, const Image* ref, const Image* mask,
-                       const int32_t* offX, const int32_t* offY, int block) {
+int RepairWarpByRefBGR(Image* warped, const Image* ref, const Image* mask, const int32_t* offX,
+                       const int32_t* offY, int block) {
   const int width = warped->width, height = warped->height;
-  ImageGuard bgrWarped(mem), bgrRef(mem), matched(mem), weights(mem);
+  ImageGuard bgrWarped, bgrRef, matched, weights;
   for (ImageGuard* image : {&bgrWarped, &bgrRef}) {
-    if (CreateImage(image->out(), width, height, QVL_PAF_BGR24, mem)) return QHDR_OK;
+    if (CreateImage(image->out(), width, height, QVL_PAF_BGR24)) return QHDR_OK;
   }
-  QHDR_TRY(CreateImage(matched.out(), width, height, ref->format, mem));
-  QHDR_TRY(CreateImage(weights.out(), width, height, QVL_PAF_GRAY, mem));
+  QHDR_TRY(CreateImage(matched.out(), width, height, ref->format));
+  QHDR_TRY(CreateImage(weights.out(), width, height, QVL_PAF_GRAY));
 
   NV12ToBGR24(warped, bgrWarped.get());
   NV12ToBGR24(ref, bgrRef.get());
@@ -87,17 +87,17 @@ int RepairWarpByRefBGR(void* mem, Image* warped, const Image* ref, const Image* 
       },
       mask, static_cast<const Image*>(warped), matched.get());
   for (int i = 0; i < 4; ++i) QHDR_TRY(MaxFilter(weights.get()));
-  QHDR_TRY(ReduceOffsetMask(mem, weights.get(), offX, offY, block));
-  QHDR_TRY(GrowWeights(mem, weights.get(), 0));
+  QHDR_TRY(ReduceOffsetMask(weights.get(), offX, offY, block));
+  QHDR_TRY(GrowWeights(weights.get(), 0));
   BlendByWeight(warped, matched.get(), weights.get());
   return QHDR_OK;
 }
 
-int ReduceOffsetMask(void* mem, Image* diff, const int32_t* offX, const int32_t* offY, int block) {
+int ReduceOffsetMask(Image* diff, const int32_t* offX, const int32_t* offY, int block) {
   constexpr int kEven = 16;  // how far a block's neighbours may drift apart
   const int columns = OffsetMapSize(diff->width, block);
   const int rows = OffsetMapSize(diff->height, block);
-  Scratch<uint8_t> keep(mem, static_cast<size_t>(columns) * rows);
+  Scratch<uint8_t> keep(static_cast<size_t>(columns) * rows);
   if (!keep) return QHDR_ERR_NO_MEMORY;
   bool uneven = false;
   for (int i = 0; i < rows; ++i) {
@@ -133,23 +133,23 @@ int ReduceOffsetMask(void* mem, Image* diff, const int32_t* offX, const int32_t*
   return QHDR_OK;
 }
 
-int HighGhostBlend(void* mem, const Image* a, Image* b, const Image* c, Image* d, Image* e,
-                   const Image* mask, const uint8_t lut[256], const int32_t*, const int32_t*, int) {
-  ImageGuard weights(mem);
-  QHDR_TRY(CreateImage(weights.out(), a->width, a->height, QVL_PAF_GRAY, mem));
+int HighGhostBlend(const Image* a, Image* b, const Image* c, Image* d, Image* e, const Image* mask,
+                   const uint8_t lut[256], const int32_t*, const int32_t*, int) {
+  ImageGuard weights;
+  QHDR_TRY(CreateImage(weights.out(), a->width, a->height, QVL_PAF_GRAY));
   // In highlights the matched brightness is a better guess than the matched colours.
   MapPixels(
       weights.get(), [](int y) { return 2 * std::max(y - 192, 0); }, a);
   BlendByWeight(b, c, weights.get());
 
-  QHDR_TRY(WeighDifferences(mem, d, a, b, lut, mask, weights.get()));
-  QHDR_TRY(GrowWeights(mem, weights.get(), 2));
+  QHDR_TRY(WeighDifferences(d, a, b, lut, mask, weights.get()));
+  QHDR_TRY(GrowWeights(weights.get(), 2));
   BlendByWeight(d, b, weights.get());
   BlendByWeight(e, a, weights.get());
   return QHDR_OK;
 }
 
-int MaskLutBlend(void*, const Image* src, Image* dst, const Image* mask) {
+int MaskLutBlend(const Image* src, Image* dst, const Image* mask) {
   MapPixels(
       dst,
       [](int to, int from, int m) {

@@ -10,18 +10,18 @@
 // Pulls a warped crop back to the reference where the two differ inside the mask
 // and the motion around is uneven. The histograms are those of whole frames.
 // Returns 0, 4 or the code of a failed step.
-[[nodiscard]] int RepairWarpByRef(void* mem, Image* warped, const Image* ref, const Image* mask,
+[[nodiscard]] int RepairWarpByRef(Image* warped, const Image* ref, const Image* mask,
                                   const int32_t* offX, const int32_t* offY, int block,
                                   const uint32_t histWarped[256], const uint32_t histRef[256]);
 
 // The same with the reference brought to the crop's colours first. Without memory
 // for that it changes nothing and returns 0.
-[[nodiscard]] int RepairWarpByRefBGR(void* mem, Image* warped, const Image* ref, const Image* mask,
+[[nodiscard]] int RepairWarpByRefBGR(Image* warped, const Image* ref, const Image* mask,
                                      const int32_t* offX, const int32_t* offY, int block);
 
 // Weakens differences below 32 (gray, in place) where the motion is even. Returns
 // 0 or 4.
-[[nodiscard]] int ReduceOffsetMask(void* mem, Image* diff, const int32_t* offX, const int32_t* offY,
+[[nodiscard]] int ReduceOffsetMask(Image* diff, const int32_t* offX, const int32_t* offY,
                                    int block);
 
 // The final blend of a ghost on dark ground.
@@ -33,12 +33,12 @@
 //   lut   maps the low frame's levels onto the normal one's
 // The motion behind d and e plays no part. Returns 0, 4 or the code of a failed
 // step.
-[[nodiscard]] int HighGhostBlend(void* mem, const Image* a, Image* b, const Image* c, Image* d,
-                                 Image* e, const Image* mask, const uint8_t lut[256],
-                                 const int32_t* offX, const int32_t* offY, int block);
+[[nodiscard]] int HighGhostBlend(const Image* a, Image* b, const Image* c, Image* d, Image* e,
+                                 const Image* mask, const uint8_t lut[256], const int32_t* offX,
+                                 const int32_t* offY, int block);
 
 // Mixes src's luma into dst where the mask is bright. Returns 0.
-[[nodiscard]] int MaskLutBlend(void* mem, const Image* src, Image* dst, const Image* mask);
+[[nodiscard]] int MaskLutBlend(const Image* src, Image* dst, const Image* mask);
 
 // Runs after the region blend; there is nothing to do so far. Returns 0.
-[[nodiscard]] inline int PostRegionBlendHook(void*, Image*) { return QHDR_OK; }
+[[nodiscard]] inline int PostRegionBlendHook(Image*) { return QHDR_OK; }

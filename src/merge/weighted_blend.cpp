@@ -17,13 +17,13 @@ void BlendByWeight(Image* a, const Image* b, const Image* weights) {
   }
 }
 
-int WeighDifferences(void* mem, const Image* image, const Image* other, const Image* recolored,
+int WeighDifferences(const Image* image, const Image* other, const Image* recolored,
                      const uint8_t lut[256], const Image* mask, Image* weights) {
-  ImageGuard smooth(mem), smoothOther(mem), smoothRecolored(mem);
+  ImageGuard smooth, smoothOther, smoothRecolored;
   for (auto [from, to] : {std::pair{image, &smooth}, std::pair{other, &smoothOther},
                           std::pair{recolored, &smoothRecolored}}) {
-    QHDR_TRY(CreateImage(to->out(), image->width, image->height, QVL_PAF_GRAY, mem));
-    QHDR_TRY(BoxFilter(mem, from, to->get(), 1, nullptr));
+    QHDR_TRY(CreateImage(to->out(), image->width, image->height, QVL_PAF_GRAY));
+    QHDR_TRY(BoxFilter(from, to->get(), 1, nullptr));
   }
   MapPixels(
       weights,
@@ -35,7 +35,7 @@ int WeighDifferences(void* mem, const Image* image, const Image* other, const Im
   return QHDR_OK;
 }
 
-int GrowWeights(void* mem, Image* weights, int pixels) {
+int GrowWeights(Image* weights, int pixels) {
   for (int i = 0; i < pixels; ++i) QHDR_TRY(MaxFilter(weights));
-  return BoxFilter(mem, weights, nullptr, 4, nullptr);
+  return BoxFilter(weights, nullptr, 4, nullptr);
 }

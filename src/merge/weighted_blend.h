@@ -22,12 +22,11 @@ inline int DifferenceWeight(int difference) {
 //   recolored  the other crop in the image's colours
 //   lut        maps the image's levels onto the other crop's
 // Returns 0 or 4.
-[[nodiscard]] int WeighDifferences(void* mem, const Image* image, const Image* other,
-                                   const Image* recolored, const uint8_t lut[256],
-                                   const Image* mask, Image* weights);
+[[nodiscard]] int WeighDifferences(const Image* image, const Image* other, const Image* recolored,
+                                   const uint8_t lut[256], const Image* mask, Image* weights);
 
 // Widens the weights by some pixels and softens their edges. Returns 0 or 4.
-[[nodiscard]] int GrowWeights(void* mem, Image* weights, int pixels);
+[[nodiscard]] int GrowWeights(Image* weights, int pixels);
 
 // out = mix(a, b, weight) for every sample of two-plane 4:2:0 images with even sides.
 // Chroma takes the weight of its block's top-left pixel. `out` may be a or b.

@@ -27,21 +27,22 @@ template <typename T>
 class Scratch {
  public:
   Scratch() = default;
-  Scratch(void* mem, size_t count) { static_cast<void>(Allocate(mem, count)); }
+  explicit Scratch(size_t count) { static_cast<void>(Allocate(count)); }
+  Scratch(std::nullptr_t, size_t count) : Scratch(count) {}
   ~Scratch() { Release(); }
   Scratch(const Scratch&) = delete;
   Scratch& operator=(const Scratch&) = delete;
 
   // Replaces the array; false when there is no memory.
-  [[nodiscard]] bool Allocate(void* mem, size_t count) {
+  [[nodiscard]] bool Allocate(size_t count) {
     Release();
-    mem_ = mem;
     if (count > SIZE_MAX / 2 / sizeof(T)) return false;
-    data_ = static_cast<T*>(MMemAlloc(mem, static_cast<int64_t>(count * sizeof(T))));
+    data_ = static_cast<T*>(MMemAlloc(nullptr, static_cast<int64_t>(count * sizeof(T))));
     return data_ != nullptr;
   }
+  [[nodiscard]] bool Allocate(std::nullptr_t, size_t count) { return Allocate(count); }
   void Release() {
-    MMemFree(mem_, data_);
+    MMemFree(nullptr, data_);
     data_ = nullptr;
   }
   explicit operator bool() const { return data_ != nullptr; }
@@ -49,6 +50,5 @@ class Scratch {
   T& operator[](size_t i) const { return data_[i]; }
 
  private:
-  void* mem_ = nullptr;
   T* data_ = nullptr;
 };

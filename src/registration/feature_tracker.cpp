@@ -91,11 +91,10 @@ struct Corner {
 class ScoreMap {
  public:
   // Does nothing without memory: test it before use.
-  ScoreMap(void* mem, const TrackerPlane& gradientX, const TrackerPlane& gradientY)
-      : width_(gradientX.width) {
+  ScoreMap(const TrackerPlane& gradientX, const TrackerPlane& gradientY) : width_(gradientX.width) {
     const int height = gradientX.height;
-    Scratch<int32_t> sums(mem, size_t{3} * (width_ + 2));
-    if (!sums || !scores_.Allocate(mem, size_t(width_) * height)) {
+    Scratch<int32_t> sums(size_t{3} * (width_ + 2));
+    if (!sums || !scores_.Allocate(size_t(width_) * height)) {
       scores_.Release();
       return;
     }
@@ -536,13 +535,12 @@ void CopyPositions(const float* x, const float* y, int count, float* outX, float
 
 }  // namespace
 
-FeatureTracker* CreateFeatureTracker(void* mem, const Image* image, int gridColumns, int gridRows,
-                                     int perCell, int maxFeatures, float* outX, float* outY) {
-  return CreateFeatureTrackerN(mem, image, gridColumns, gridRows, perCell, maxFeatures, 1, outX,
-                               outY);
+FeatureTracker* CreateFeatureTracker(const Image* image, int gridColumns, int gridRows, int perCell,
+                                     int maxFeatures, float* outX, float* outY) {
+  return CreateFeatureTrackerN(image, gridColumns, gridRows, perCell, maxFeatures, 1, outX, outY);
 }
 
-FeatureTracker* CreateFeatureTrackerN(void* mem, const Image* image, int gridColumns, int gridRows,
+FeatureTracker* CreateFeatureTrackerN(const Image* image, int gridColumns, int gridRows,
                                       int perCell, int maxFeatures, int slots, float* outX,
                                       float* outY) {
   if (!image || slots < 1 || slots > kMaxFrameSlots) return nullptr;
@@ -553,11 +551,11 @@ FeatureTracker* CreateFeatureTrackerN(void* mem, const Image* image, int gridCol
   layout.levelCount = int64_t{width} * height > kLargestForThreeLevels ? 4 : 3;
   layout.slotCount = slots;
   layout.maxFeatures = maxFeatures;
-  Scratch<Corner> corners(mem, maxFeatures);
+  Scratch<Corner> corners(maxFeatures);
   auto* block = static_cast<uint8_t*>(
-      MMemAlloc(mem, static_cast<int64_t>(LayOut(&layout, width, height, nullptr))));
+      MMemAlloc(nullptr, static_cast<int64_t>(LayOut(&layout, width, height, nullptr))));
   if (!corners || !block) {
-    MMemFree(mem, block);
+    MMemFree(nullptr, block);
     return nullptr;
   }
   LayOut(&layout, width, height, block);
@@ -567,9 +565,9 @@ FeatureTracker* CreateFeatureTrackerN(void* mem, const Image* image, int gridCol
   for (int l = 0; l < tracker->levelCount; ++l) {
     ComputeLevelGradients(tracker->reference[l], tracker->gradientX[l], tracker->gradientY[l]);
   }
-  ScoreMap scores(mem, tracker->gradientX[0], tracker->gradientY[0]);
+  ScoreMap scores(tracker->gradientX[0], tracker->gradientY[0]);
   if (!scores) {
-    DestroyFeatureTracker(mem, tracker);
+    DestroyFeatureTracker(tracker);
     return nullptr;
   }
 
@@ -594,7 +592,7 @@ FeatureTracker* CreateFeatureTrackerN(void* mem, const Image* image, int gridCol
   return tracker;
 }
 
-void DestroyFeatureTracker(void* mem, FeatureTracker* tracker) { MMemFree(mem, tracker); }
+void DestroyFeatureTracker(FeatureTracker* tracker) { MMemFree(nullptr, tracker); }
 
 int TrackFeatures(FeatureTracker* tracker, const Image* image, float* outX, float* outY,
                   bool adopt) {

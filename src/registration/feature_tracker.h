@@ -53,15 +53,15 @@ struct FeatureTracker {
 // side; square images keep them as given. Copies the positions to outX and outY unless
 // one is null. A flat or tiny image has none. Returns null when the image is, or without
 // memory.
-FeatureTracker* CreateFeatureTracker(void* mem, const Image* image, int gridColumns, int gridRows,
-                                     int perCell, int maxFeatures, float* outX, float* outY);
+FeatureTracker* CreateFeatureTracker(const Image* image, int gridColumns, int gridRows, int perCell,
+                                     int maxFeatures, float* outX, float* outY);
 
 // The same for `slots` images (1 to 8) whose results are kept side by side.
-FeatureTracker* CreateFeatureTrackerN(void* mem, const Image* image, int gridColumns, int gridRows,
+FeatureTracker* CreateFeatureTrackerN(const Image* image, int gridColumns, int gridRows,
                                       int perCell, int maxFeatures, int slots, float* outX,
                                       float* outY);
 
-void DestroyFeatureTracker(void* mem, FeatureTracker* tracker);
+void DestroyFeatureTracker(FeatureTracker* tracker);
 
 // Follows the features into plane 0 of an image as large as the reference, leaves
 // the result in slot 0 and copies the positions to outX and outY unless one is null.

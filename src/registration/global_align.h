@@ -20,12 +20,12 @@
 //                95% of the reference's width or height (the transform stands)
 //   valid        unless null, receives the part of the output that the frame covers
 // Returns 0, or 4 with transform and output undefined.
-[[nodiscard]] int GlobalAlignTask(void* mem, const Image* reference, Image* frame, Image* output,
+[[nodiscard]] int GlobalAlignTask(const Image* reference, Image* frame, Image* output,
                                   int meanReference, int meanFrame,
                                   const uint32_t histReference[256], const uint32_t histFrame[256],
                                   GlobalTransform* transform, int32_t* alignFailed, Rect* valid);
 
 // The same for images of equal brightness, whatever the frame covers. alignFailed
 // may be null.
-[[nodiscard]] int FeatureGlobalAlign(void* mem, const Image* reference, Image* frame, Image* output,
+[[nodiscard]] int FeatureGlobalAlign(const Image* reference, Image* frame, Image* output,
                                      GlobalTransform* transform, int32_t* alignFailed);

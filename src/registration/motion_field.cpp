@@ -45,8 +45,8 @@ void ClearOuterRing(FlowGrid* flow) {
 
 }  // namespace
 
-int CalcMotionField(void* mem, const Image* ref, const Image* cur, int32_t* offX, int32_t* offY,
-                    int blockSize, int, const Rect* rect, int levels, int finestLevel, int margin) {
+int CalcMotionField(const Image* ref, const Image* cur, int32_t* offX, int32_t* offY, int blockSize,
+                    int, const Rect* rect, int levels, int finestLevel, int margin) {
   const Rect area = rect ? *rect : Rect{0, 0, ref->width, ref->height};
   const int width = Width(area);
   const int height = Height(area);
@@ -63,18 +63,18 @@ int CalcMotionField(void* mem, const Image* ref, const Image* cur, int32_t* offX
   for (int l = 0; l <= coarsest; ++l) {
     FlowLevel& level = pictures[l];
     if (l == 0) {
-      QHDR_TRY(level.ref.Create(mem, width, height));
+      QHDR_TRY(level.ref.Create(width, height));
       CopyRectWithMargin(LumaOf(*ref), area, 0, &level.ref);
-      QHDR_TRY(level.cur.Create(mem, width + 2 * margin, height + 2 * margin));
+      QHDR_TRY(level.cur.Create(width + 2 * margin, height + 2 * margin));
       CopyRectWithMargin(LumaOf(*cur), area, margin, &level.cur);
     } else {
-      QHDR_TRY(level.ref.CreateHalf(mem, pictures[l - 1].ref.view()));
-      QHDR_TRY(level.cur.CreateHalf(mem, pictures[l - 1].cur.view()));
+      QHDR_TRY(level.ref.CreateHalf(pictures[l - 1].ref.view()));
+      QHDR_TRY(level.cur.CreateHalf(pictures[l - 1].cur.view()));
     }
     level.origin = level.cur.at(0, 0);
     level.margin = static_cast<float>((2 * margin) >> l) / 2;
     // The last cells may hang over the picture's edge.
-    QHDR_TRY(level.flow.Create(mem, (level.ref.width() + kPatchSide - 1) / kPatchSide,
+    QHDR_TRY(level.flow.Create((level.ref.width() + kPatchSide - 1) / kPatchSide,
                                (level.ref.height() + kPatchSide - 1) / kPatchSide));
   }
 
@@ -82,7 +82,7 @@ int CalcMotionField(void* mem, const Image* ref, const Image* cur, int32_t* offX
   for (int l = coarsest; l >= finestLevel; --l) {
     FlowLevel* level = &pictures[l];
     PatchGradients gradients;
-    QHDR_TRY(gradients.Create(mem, level->ref, level->flow.width(), level->flow.height()));
+    QHDR_TRY(gradients.Create(level->ref, level->flow.width(), level->flow.height()));
     SearchLevel(level, gradients, std::max(l, 2), nullptr);
     if (l == finestLevel) break;
     if (l == finestLevel + 1) QHDR_TRY(MedianFlow3x3(&level->flow, 6));

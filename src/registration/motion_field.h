@@ -17,6 +17,6 @@
 //   margin       how many pixels around the rectangle are searched as well
 // Returns 0, or with the maps untouched 2 (empty rectangle), 3 (block size and
 // finest level don't match) or 4.
-[[nodiscard]] int CalcMotionField(void* mem, const Image* ref, const Image* cur, int32_t* offX,
-                                  int32_t* offY, int blockSize, int, const Rect* rect, int levels,
-                                  int finestLevel, int margin);
+[[nodiscard]] int CalcMotionField(const Image* ref, const Image* cur, int32_t* offX, int32_t* offY,
+                                  int blockSize, int, const Rect* rect, int levels, int finestLevel,
+                                  int margin);

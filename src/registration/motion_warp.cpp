@@ -183,7 +183,7 @@ int CopySourceRows(const Image& src, const OffsetMap& map, const Rect& rect, Ima
 
 }  // namespace
 
-int WarpByMotionField(void* mem, Image* src, Image* dst, const int32_t* offX, const int32_t* offY,
+int WarpByMotionField(Image* src, Image* dst, const int32_t* offX, const int32_t* offY,
                       int blockSize, const Rect* rect) {
   const bool isPowerOfTwo = std::has_single_bit(static_cast<unsigned>(blockSize));
   if (!isPowerOfTwo || blockSize < 1 || blockSize > 256) return QHDR_ERR_UNSUPPORTED;
@@ -193,10 +193,10 @@ int WarpByMotionField(void* mem, Image* src, Image* dst, const int32_t* offX, co
   if (IsEmpty(area)) return QHDR_OK;
 
   const OffsetMap map(*src, offX, offY, blockSize);
-  ImageGuard copy(mem);
+  ImageGuard copy;
   const Image* from = src;
   if (!dst || dst->plane[0] == src->plane[0]) {
-    QHDR_TRY(CreateImage(copy.out(), src->width, src->height, src->format, mem));
+    QHDR_TRY(CreateImage(copy.out(), src->width, src->height, src->format));
     QHDR_TRY(CopySourceRows(*src, map, area, copy.get()));
     from = copy.get();
     dst = src;

@@ -13,7 +13,6 @@
 //   offX, offY  the whole frame's map; offsets may point outside the frame
 //   blockSize  a power of two up to 256
 //   rect       inside the frame, on even coordinates; dst changes nowhere else
-// `mem` serves a copy of src when it is warped itself. Returns 0, or with nothing
-// written 3 (block size) or 4.
-[[nodiscard]] int WarpByMotionField(void* mem, Image* src, Image* dst, const int32_t* offX,
+// Returns 0, or with nothing written 3 (block size) or 4 (no memory).
+[[nodiscard]] int WarpByMotionField(Image* src, Image* dst, const int32_t* offX,
                                     const int32_t* offY, int blockSize, const Rect* rect);

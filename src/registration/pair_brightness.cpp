@@ -5,9 +5,9 @@
 #include "image/histogram.h"
 #include "image/lookup_table.h"
 
-int MatchPairBrightness(void* mem, const Image** ref, const Image** frame, LumaStatistics ofRef,
+int MatchPairBrightness(const Image** ref, const Image** frame, LumaStatistics ofRef,
                         LumaStatistics ofFrame, Image** matched) {
-  QHDR_TRY(CreateImage(matched, (*ref)->width, (*ref)->height, QVL_PAF_GRAY, mem));
+  QHDR_TRY(CreateImage(matched, (*ref)->width, (*ref)->height, QVL_PAF_GRAY));
 
   const Image** darker = frame;
   if (ofRef.mean < ofFrame.mean) {

@@ -14,8 +14,6 @@ struct LumaStatistics {
 
 // Points the darker of *ref and *frame (the frame, when their means are equal) to
 // *matched, a gray copy of its luma with the distribution of the other. Both have
-// one size, and the caller releases *matched with the same `mem`. Returns 0, or 4
-// with nothing changed.
-[[nodiscard]] int MatchPairBrightness(void* mem, const Image** ref, const Image** frame,
-                                      LumaStatistics ofRef, LumaStatistics ofFrame,
-                                      Image** matched);
+// one size, and the caller releases *matched. Returns 0, or 4 with nothing changed.
+[[nodiscard]] int MatchPairBrightness(const Image** ref, const Image** frame, LumaStatistics ofRef,
+                                      LumaStatistics ofFrame, Image** matched);

@@ -34,12 +34,11 @@ int UsableLevels(int width, int height, int wanted) {
 int BuildLevels(const LumaView& ref, const LumaView& cur, int count, FlowLevels& levels) {
   for (int l = 1; l <= count; ++l) {
     FlowLevel& level = levels[l];
-    QHDR_TRY(level.ref.CreateHalf(nullptr, l == 1 ? ref : levels[l - 1].ref.view()));
-    QHDR_TRY(level.cur.CreateHalf(nullptr, l == 1 ? cur : levels[l - 1].cur.view()));
+    QHDR_TRY(level.ref.CreateHalf(l == 1 ? ref : levels[l - 1].ref.view()));
+    QHDR_TRY(level.cur.CreateHalf(l == 1 ? cur : levels[l - 1].cur.view()));
     level.origin = level.cur.at(-PaddedPlane::kPadding, -PaddedPlane::kPadding);
     level.margin = PaddedPlane::kPadding;
-    QHDR_TRY(level.flow.Create(nullptr, level.ref.width() / kPatchSide,
-                               level.ref.height() / kPatchSide));
+    QHDR_TRY(level.flow.Create(level.ref.width() / kPatchSide, level.ref.height() / kPatchSide));
   }
   return QHDR_OK;
 }
@@ -49,7 +48,7 @@ int FindMotion(const FlowLevels& levels, int count, MotionMasks& moving) {
   const FlowLevel& finest = levels[1];
   const int columns = finest.flow.width();
   const int rows = finest.flow.height();
-  if (!moving[1].Allocate(nullptr, size_t(columns) * rows)) return QHDR_ERR_NO_MEMORY;
+  if (!moving[1].Allocate(size_t(columns) * rows)) return QHDR_ERR_NO_MEMORY;
   uint8_t* mask = moving[1].get();
   for (int row = 0; row < rows; ++row) {
     for (int column = 0; column < columns; ++column) {
@@ -58,14 +57,14 @@ int FindMotion(const FlowLevels& levels, int count, MotionMasks& moving) {
       mask[size_t(row) * columns + column] = difference >= kPatchSamples ? 255 : 0;
     }
   }
-  QHDR_TRY(medianfilter_3x3(nullptr, mask, mask, columns, rows, columns, 1));
-  QHDR_TRY(maxfilter_3x3(nullptr, mask, mask, columns, rows, columns, 1));
-  QHDR_TRY(maxfilter_3x3(nullptr, mask, mask, columns, rows, columns, 1));
+  QHDR_TRY(medianfilter_3x3(mask, mask, columns, rows, columns, 1));
+  QHDR_TRY(maxfilter_3x3(mask, mask, columns, rows, columns, 1));
+  QHDR_TRY(maxfilter_3x3(mask, mask, columns, rows, columns, 1));
 
   LumaView finer = {mask, columns, rows, columns};
   for (int l = 2; l < count; ++l) {
     const FlowGrid& flow = levels[l].flow;
-    if (!moving[l].Allocate(nullptr, size_t(flow.width()) * flow.height())) {
+    if (!moving[l].Allocate(size_t(flow.width()) * flow.height())) {
       return QHDR_ERR_NO_MEMORY;
     }
     PyrDownHalf(finer, moving[l].get(), flow.width(), flow.height(), flow.width());
@@ -83,7 +82,7 @@ int PatchFlowLevels(FlowLevels& levels, int count, bool robust) {
   for (int l = count; l >= 2; --l) {
     FlowLevel* level = &levels[l];
     PatchGradients gradients;
-    QHDR_TRY(gradients.Create(nullptr, level->ref, level->flow.width(), level->flow.height()));
+    QHDR_TRY(gradients.Create(level->ref, level->flow.width(), level->flow.height()));
     if (robust) {
       SearchLevel(level, gradients, l, moving[l].get());
       if (l > 2) QHDR_TRY(RegulariseLevelFlow(level, l));
@@ -100,7 +99,7 @@ int PatchFlowLevels(FlowLevels& levels, int count, bool robust) {
 
 }  // namespace
 
-int LocalAlignTask(void* mem, const Image* ref, const Image* frame, int meanRef, int meanFrame,
+int LocalAlignTask(const Image* ref, const Image* frame, int meanRef, int meanFrame,
                    const uint32_t histRef[256], const uint32_t histFrame[256], int32_t* offX,
                    int32_t* offY, int blockSize) {
   if (blockSize != kBlockSize) return QHDR_ERR_UNSUPPORTED;
@@ -109,9 +108,9 @@ int LocalAlignTask(void* mem, const Image* ref, const Image* frame, int meanRef,
   std::fill_n(offX, blocks, 0);
   std::fill_n(offY, blocks, 0);
 
-  ImageGuard matched(mem);
-  QHDR_TRY(MatchPairBrightness(mem, &ref, &frame, {meanRef, histRef}, {meanFrame, histFrame},
-                               matched.out()));
+  ImageGuard matched;
+  QHDR_TRY(
+      MatchPairBrightness(&ref, &frame, {meanRef, histRef}, {meanFrame, histFrame}, matched.out()));
   return CalcPatchFlow(ref, frame, offX, offY, blockSize, 1, 7);
 }
 

@@ -15,10 +15,9 @@
 //   mean..., hist...  statistics of the two frames' luma; those of scaled copies do
 //   offX, offY     all 0 (no motion) when the alignment fails
 // Returns 0, 3 (block size other than 16, maps untouched; or frames too small) or 4.
-[[nodiscard]] int LocalAlignTask(void* mem, const Image* ref, const Image* frame, int meanRef,
-                                 int meanFrame, const uint32_t histRef[256],
-                                 const uint32_t histFrame[256], int32_t* offX, int32_t* offY,
-                                 int blockSize);
+[[nodiscard]] int LocalAlignTask(const Image* ref, const Image* frame, int meanRef, int meanFrame,
+                                 const uint32_t histRef[256], const uint32_t histFrame[256],
+                                 int32_t* offX, int32_t* offY, int blockSize);
 
 // The same for frames of equal brightness.
 //   robust  0 compares patches by their squared differences around the mean; other

@@ -40,11 +40,11 @@ void MixAlongLines(FlowGrid* grid, Weight weight) {
 
 }  // namespace
 
-int FlowGrid::Create(void* mem, int width, int height) {
+int FlowGrid::Create(int width, int height) {
   width_ = width;
   height_ = height;
   const size_t cells = size_t(width) * height;
-  return x_.Allocate(mem, cells) && y_.Allocate(mem, cells) ? QHDR_OK : QHDR_ERR_NO_MEMORY;
+  return x_.Allocate(cells) && y_.Allocate(cells) ? QHDR_OK : QHDR_ERR_NO_MEMORY;
 }
 
 void FlowGrid::Clear() {
@@ -60,8 +60,7 @@ void FlowGrid::CopyFrom(const FlowGrid& other) {
 int MedianFlow3x3(FlowGrid* grid, int times) {
   for (float* flow : {grid->x(), grid->y()}) {
     for (int i = 0; i < times; ++i) {
-      QHDR_TRY(
-          medianfilter_3x3(nullptr, flow, flow, grid->width(), grid->height(), grid->width(), 1));
+      QHDR_TRY(medianfilter_3x3(flow, flow, grid->width(), grid->height(), grid->width(), 1));
     }
   }
   return QHDR_OK;
@@ -70,8 +69,7 @@ int MedianFlow3x3(FlowGrid* grid, int times) {
 int MedianFlow5x5(FlowGrid* grid, int times) {
   for (float* flow : {grid->x(), grid->y()}) {
     for (int i = 0; i < times; ++i) {
-      QHDR_TRY(
-          medianfilter_5x5(nullptr, flow, flow, grid->width(), grid->height(), grid->width(), 1));
+      QHDR_TRY(medianfilter_5x5(flow, flow, grid->width(), grid->height(), grid->width(), 1));
     }
   }
   return QHDR_OK;

@@ -16,7 +16,7 @@ struct Flow {
 class FlowGrid {
  public:
   // Replaces the grid; the flows start undefined. Returns 0 or 4.
-  [[nodiscard]] int Create(void* mem, int width, int height);
+  [[nodiscard]] int Create(int width, int height);
 
   int width() const { return width_; }
   int height() const { return height_; }

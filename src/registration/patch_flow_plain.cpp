@@ -114,7 +114,7 @@ void RefineFlowZssd(const FlowLevel& level, const PatchGradients& gradients, int
 
 int SearchLevelPlain(FlowLevel* level, const PatchGradients& gradients, int iterations) {
   FlowGrid spread;
-  QHDR_TRY(spread.Create(nullptr, level->flow.width(), level->flow.height()));
+  QHDR_TRY(spread.Create(level->flow.width(), level->flow.height()));
   for (const int step : {1, -1}) {
     PropagateFlowZssd(*level, level->flow, &spread, step);
     RefineFlowZssd(*level, gradients, iterations, spread, &level->flow);
@@ -128,8 +128,8 @@ int BlendLevelFlowPlain(FlowLevel* level) {
 
   FlowGrid* flow = &level->flow;
   FlowGrid smooth;
-  QHDR_TRY(smooth.Create(nullptr, flow->width(), flow->height()));
-  Scratch<uint8_t> guide(nullptr, size_t(flow->width()) * flow->height());
+  QHDR_TRY(smooth.Create(flow->width(), flow->height()));
+  Scratch<uint8_t> guide(size_t(flow->width()) * flow->height());
   if (!guide) return QHDR_ERR_NO_MEMORY;
 
   QHDR_TRY(MedianFlow3x3(flow, 1));

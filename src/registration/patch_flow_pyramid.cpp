@@ -29,15 +29,15 @@ void HalveRow(const uint8_t* __restrict upper, const uint8_t* __restrict lower,
 
 }  // namespace
 
-int PaddedPlane::Create(void* mem, int width, int height) {
+int PaddedPlane::Create(int width, int height) {
   width_ = width;
   height_ = height;
   const size_t rows = static_cast<size_t>(height) + 2 * kPadding;
-  return samples_.Allocate(mem, rows * pitch()) ? QHDR_OK : QHDR_ERR_NO_MEMORY;
+  return samples_.Allocate(rows * pitch()) ? QHDR_OK : QHDR_ERR_NO_MEMORY;
 }
 
-int PaddedPlane::CreateHalf(void* mem, const LumaView& src) {
-  QHDR_TRY(Create(mem, (src.width + 1) >> 1, (src.height + 1) >> 1));
+int PaddedPlane::CreateHalf(const LumaView& src) {
+  QHDR_TRY(Create((src.width + 1) >> 1, (src.height + 1) >> 1));
   PyrDownHalf(src, at(0, 0), width_, height_, pitch());
   RepeatEdges();
   return QHDR_OK;

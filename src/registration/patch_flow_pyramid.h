@@ -25,9 +25,9 @@ class PaddedPlane {
   static constexpr int kPadding = 16;
 
   // Replaces the plane. Returns 0 or 4.
-  [[nodiscard]] int Create(void* mem, int width, int height);
+  [[nodiscard]] int Create(int width, int height);
   // Makes it half as large as src, sides rounded up, and fills it from there.
-  [[nodiscard]] int CreateHalf(void* mem, const LumaView& src);
+  [[nodiscard]] int CreateHalf(const LumaView& src);
   // Call it after writing the samples.
   void RepeatEdges();
 

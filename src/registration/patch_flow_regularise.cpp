@@ -19,8 +19,8 @@ int RegulariseLevelFlow(FlowLevel* level, int halvings) {
 
   FlowGrid* own = &level->flow;
   FlowGrid smooth;
-  QHDR_TRY(smooth.Create(nullptr, own->width(), own->height()));
-  Scratch<uint8_t> guide(nullptr, size_t(own->width()) * own->height());
+  QHDR_TRY(smooth.Create(own->width(), own->height()));
+  Scratch<uint8_t> guide(size_t(own->width()) * own->height());
   if (!guide) return QHDR_ERR_NO_MEMORY;
 
   smooth.CopyFrom(*own);
@@ -54,7 +54,7 @@ int FinishFinestFlow(FlowLevel* level) {
   FlowGrid* flow = &level->flow;
   const int columns = flow->width();
   const int rows = flow->height();
-  Scratch<uint8_t> still(nullptr, size_t(columns) * rows);
+  Scratch<uint8_t> still(size_t(columns) * rows);
   if (!still) return QHDR_ERR_NO_MEMORY;
 
   for (int row = 0; row < rows; ++row) {
@@ -71,8 +71,8 @@ int FinishFinestFlow(FlowLevel* level) {
     }
   }
   // Only cells whose whole neighbourhood is marked count; strays don't.
-  QHDR_TRY(medianfilter_3x3(nullptr, still.get(), still.get(), columns, rows, columns, 1));
-  QHDR_TRY(minfilter_3x3(nullptr, still.get(), still.get(), columns, rows, columns, 1));
+  QHDR_TRY(medianfilter_3x3(still.get(), still.get(), columns, rows, columns, 1));
+  QHDR_TRY(minfilter_3x3(still.get(), still.get(), columns, rows, columns, 1));
   for (int row = 0; row < rows; ++row) {
     for (int column = 0; column < columns; ++column) {
       if (still[size_t(row) * columns + column]) flow->Set(column, row, {0, 0});

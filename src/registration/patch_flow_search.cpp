@@ -91,12 +91,12 @@ class CellSearch {
 
 }  // namespace
 
-int PatchGradients::Create(void* mem, const PaddedPlane& ref, int columns, int rows) {
+int PatchGradients::Create(const PaddedPlane& ref, int columns, int rows) {
   columns_ = columns;
   pitch_ = (ref.width() + kPatchSide - 1) / kPatchSide * kPatchSide;
   const size_t samples = size_t(pitch_) * rows * kPatchSide;
-  if (!x_.Allocate(mem, samples) || !y_.Allocate(mem, samples) ||
-      !inverse_.Allocate(mem, size_t(columns) * rows)) {
+  if (!x_.Allocate(samples) || !y_.Allocate(samples) ||
+      !inverse_.Allocate(size_t(columns) * rows)) {
     return QHDR_ERR_NO_MEMORY;
   }
   const int rowsPerBand = std::max(RowsPerBand(pitch_) / kPatchSide, 1);

@@ -31,7 +31,7 @@ struct GradientWindow {
 class PatchGradients {
  public:
   // For the patches of a grid of columns x rows cells. Returns 0 or 4.
-  [[nodiscard]] int Create(void* mem, const PaddedPlane& ref, int columns, int rows);
+  [[nodiscard]] int Create(const PaddedPlane& ref, int columns, int rows);
   GradientWindow Window(int column, int row) const;
 
  private:

@@ -88,7 +88,7 @@ TEST(FaceNetworksTest, DropsBoxesThatLieInOthers) {
 
 class FaceDetectorTest : public testing::Test {
  protected:
-  void SetUp() override { ASSERT_EQ(FaceDetect_Create(nullptr, &detector_, 2), 0); }
+  void SetUp() override { ASSERT_EQ(FaceDetect_Create(&detector_, 2), 0); }
   void TearDown() override {
     FaceDetect_Release(detector_);
     EXPECT_EQ(LiveBlockCount(), blocks_);
@@ -176,7 +176,7 @@ TEST_F(FaceDetectorTest, LooksWhereItIsTold) {
 
 TEST_F(FaceDetectorTest, RefusesWhatItCantUse) {
   FaceDetectHandle* other = nullptr;
-  EXPECT_EQ(FaceDetect_Create(nullptr, &other, 0), 2);
+  EXPECT_EQ(FaceDetect_Create(&other, 0), 2);
   TestImage good(64, 48, QVL_PAF_GRAY), small(47, 100, QVL_PAF_GRAY), odd(640, 479, QVL_PAF_NV21);
   TestImage noChroma(64, 48, QVL_PAF_NV21), planes(64, 48, QVL_PAF_YUV444P);
   noChroma->plane[1] = nullptr;

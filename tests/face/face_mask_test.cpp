@@ -143,22 +143,22 @@ TEST(FaceSegSegmentCrop, TakesCropsAndMasksOfAnySize) {
     crop.Fill([&](int, int x, int y) {
       return face.bytes(0).at(x / 3 * kSide / size * 3 + x % 3, y * kSide / size);
     });
-    ASSERT_EQ(FaceSeg_SegmentCrop(nullptr, nullptr, crop.get(), mask.get()), 0);
+    ASSERT_EQ(FaceSeg_SegmentCrop(nullptr, crop.get(), mask.get()), 0);
     EXPECT_TRUE(mask.bytes(0).GuardsIntact());
     if (size == 1) continue;
     EXPECT_EQ(mask.bytes(0).at((size + 3) / 2, size), 255);
     EXPECT_EQ(mask.bytes(0).at(0, 0), 0);
   }
   TestImage gray(20, 20, QVL_PAF_GRAY), bgr(20, 20, QVL_PAF_BGR24);
-  EXPECT_EQ(FaceSeg_SegmentCrop(nullptr, nullptr, gray.get(), gray.get()), 2);
-  EXPECT_EQ(FaceSeg_SegmentCrop(nullptr, nullptr, bgr.get(), bgr.get()), -2);
+  EXPECT_EQ(FaceSeg_SegmentCrop(nullptr, gray.get(), gray.get()), 2);
+  EXPECT_EQ(FaceSeg_SegmentCrop(nullptr, bgr.get(), bgr.get()), -2);
 }
 
 TEST(FaceSegSegmentCrop, InterpolatesTheCrop) {
   TestImage crop(2 * kSide, 2 * kSide, QVL_PAF_BGR24), exact(kSide, kSide, QVL_PAF_BGR24);
   const TestPlane<uint8_t>& pixels = crop.FillNoise(1, 256).bytes(0);
   exact.FillNoise(2, 256);
-  MaskImageGuard halved(nullptr), same(nullptr), spread(nullptr);
+  MaskImageGuard halved, same, spread;
   for (MaskImageGuard* image : {&halved, &same, &spread}) {
     ASSERT_EQ(image->Create(kFmskBgr, kSide, kSide), 0);
   }
@@ -186,7 +186,7 @@ TEST(FaceSegSegmentCrop, InterpolatesTheCrop) {
 
 TEST(FaceSegSegmentCrop, KeepsRegionsAboveAFifthOfTheLargest) {
   const Rect regions[] = {{2, 2, 42, 27}, {2, 40, 69, 43}, {2, 60, 52, 64}};
-  MaskGuard mask(nullptr);
+  MaskGuard mask;
   ASSERT_EQ(mask.Create(kSide, kSide), 0);
   qelfmsk_MaskSet(mask.get(), 0);
   for (const Rect& region : regions) {
@@ -194,7 +194,7 @@ TEST(FaceSegSegmentCrop, KeepsRegionsAboveAFifthOfTheLargest) {
       std::fill_n(mask->pData + y * kSide + region.left, Width(region), 255);
     }
   }
-  ASSERT_EQ(KeepLargeRegions(nullptr, mask.get()), 0);
+  ASSERT_EQ(KeepLargeRegions(mask.get()), 0);
   const auto left = std::count(mask->pData, mask->pData + kSide * kSide, 255);
   EXPECT_EQ(left, 1000 + 201);
   EXPECT_EQ(mask->pData[61 * kSide + 10], 0);
@@ -210,7 +210,7 @@ std::ostream& operator<<(std::ostream& out, const Handed& h) {
 }
 
 // Finds a face everywhere, and marks the top left corner of the crop.
-int FindFaceEverywhere(void*, TaskExecutor*, const Image* crop, Image* mask) {
+int FindFaceEverywhere(TaskExecutor*, const Image* crop, Image* mask) {
   handed = {crop->width, crop->height, mask->width, mask->height};
   for (int y = 0; y < mask->height; ++y) std::fill_n(Row<uint8_t>(*mask, 0, y), mask->width, 255);
   mask->plane[0][0] = crop->plane[0][0];
@@ -234,9 +234,9 @@ TEST(GetDealImg, CoversTheFaceAndItsSurroundings) {
     TestImage mask(c.width / c.share, c.height / c.share, QVL_PAF_GRAY);
     picture.Fill([](int, int, int) { return 255; });
     mask.Fill([](int, int, int) { return 5; });
-    ASSERT_EQ(GetDealImg(nullptr, nullptr, &c.face, c.orientation, picture.get(), mask.get(),
-                         FindFaceEverywhere),
-              0);
+    ASSERT_EQ(
+        GetDealImg(nullptr, &c.face, c.orientation, picture.get(), mask.get(), FindFaceEverywhere),
+        0);
     EXPECT_EQ(handed, c.handed);
     TestPlane<uint8_t> expected(mask->width, mask->height);
     expected.Fill([&](int x, int y) {
@@ -261,9 +261,8 @@ TEST(GetDealImg, TurnsFacesUprightAndBack) {
   const Rect face = {40, 40, 60, 60};
   for (const auto& [orientation, expected] : corners) {
     mask.Fill([](int, int, int) { return 0; });
-    ASSERT_EQ(GetDealImg(nullptr, nullptr, &face, orientation, picture.get(), mask.get(),
-                         FindFaceEverywhere),
-              0);
+    ASSERT_EQ(
+        GetDealImg(nullptr, &face, orientation, picture.get(), mask.get(), FindFaceEverywhere), 0);
     int marks = 0;
     for (int i = 0; i < 100 * 100; ++i) {
       const int value = mask.bytes(0).at(i % 100, i / 100);
@@ -280,13 +279,12 @@ TEST(GetDealImg, RefusesFacesWithoutPixels) {
   TestImage picture(2048, 64, QVL_PAF_BGR24), mask(20, 6, QVL_PAF_GRAY);
   for (const Rect& face : {Rect{50, 10, 50, 40}, Rect{3000, 10, 3050, 40}, Rect{60, 5, 50, 20},
                            Rect{110, 10, 114, 14}}) {
-    EXPECT_EQ(GetDealImg(nullptr, nullptr, &face, 0, picture.get(), mask.get()), -2);
+    EXPECT_EQ(GetDealImg(nullptr, &face, 0, picture.get(), mask.get()), -2);
   }
   // A few pixels of a wide picture: what lies around them isn't enlarged too.
   TestImage wide(2048, 64, QVL_PAF_GRAY);
   const Rect tiny = {100, 10, 101, 14};
-  EXPECT_EQ(GetDealImg(nullptr, nullptr, &tiny, 0, picture.get(), wide.get(), FindFaceEverywhere),
-            0);
+  EXPECT_EQ(GetDealImg(nullptr, &tiny, 0, picture.get(), wide.get(), FindFaceEverywhere), 0);
   EXPECT_EQ(std::min(handed.cropWidth, handed.cropHeight), 150);
 }
 
@@ -294,37 +292,34 @@ TEST(GuidedFilterU8, FollowsTheGuide) {
   TestPlane<uint8_t> guide(16, 12, 0), input(16, 12, 0), output(16, 12, 0);
   guide.Fill([](int x, int) { return x >= 8 ? 200 : 0; });
   input.Fill([](int x, int) { return x >= 10 ? 255 : 0; });
-  ASSERT_EQ(GuidedFilter_U8(nullptr, guide.data(), input.data(), output.data(), 16, 16, 12, 4, 1),
-            0);
+  ASSERT_EQ(GuidedFilter_U8(guide.data(), input.data(), output.data(), 16, 16, 12, 4, 1), 0);
   const uint8_t row0[] = {0, 0, 0, 0, 0, 0, 0, 0, 123, 148, 176, 195, 210, 221, 230, 238};
   const uint8_t row6[] = {0, 0, 0, 0, 0, 0, 0, 0, 122, 147, 176, 195, 209, 220, 229, 238};
   for (int x = 0; x < 16; ++x) {
     EXPECT_EQ(output.at(x, 0), row0[x]) << x;
     EXPECT_EQ(output.at(x, 6), row6[x]) << x;
   }
-  ASSERT_EQ(GuidedFilter_U8(nullptr, guide.data(), input.data(), input.data(), 16, 16, 12, 4, 1),
-            0);
+  ASSERT_EQ(GuidedFilter_U8(guide.data(), input.data(), input.data(), 16, 16, 12, 4, 1), 0);
   EXPECT_TRUE(SamePixels(output, input));
-  EXPECT_EQ(GuidedFilter_U8(nullptr, guide.data(), input.data(), input.data(), 16, 16, 12, 4, 0),
-            1);
+  EXPECT_EQ(GuidedFilter_U8(guide.data(), input.data(), input.data(), 16, 16, 12, 4, 0), 1);
 }
 
 TEST(BoxMean, RoundsTowardZero) {
   for (const int r : {4, 24}) {
     TestPlane<uint8_t> plane(3, 4);
     plane.Fill([](int, int) { return 255; });
-    ASSERT_EQ(BoxMean_U8(nullptr, plane.data(), plane.pitch(), 3, 4, plane.data(), r), 0);
+    ASSERT_EQ(BoxMean_U8(plane.data(), plane.pitch(), 3, 4, plane.data(), r), 0);
     TestPlane<uint8_t> expected(3, 4);
     expected.Fill([](int, int y) { return y == 0 ? 255 : 254; });
     EXPECT_TRUE(SamePixels(expected, plane)) << r;
   }
   int32_t spot[25] = {}, negative[6] = {-5, -5, -5, -5, -5, -5};
   spot[12] = 100;
-  ASSERT_EQ(BoxMean_I32(nullptr, spot, 5, 5, spot, 1), 0);
+  ASSERT_EQ(BoxMean_I32(spot, 5, 5, spot, 1), 0);
   for (int i = 0; i < 25; ++i) {
     EXPECT_EQ(spot[i], std::abs(i % 5 - 2) < 2 && std::abs(i / 5 - 2) < 2 ? 11 : 0) << i;
   }
-  ASSERT_EQ(BoxMean_I32(nullptr, negative, 3, 2, negative, 2), 0);
+  ASSERT_EQ(BoxMean_I32(negative, 3, 2, negative, 2), 0);
   EXPECT_EQ(negative[4], -5);
 }
 
@@ -333,20 +328,17 @@ class FaceMaskExtract : public testing::Test {
   FaceMaskExtract() : picture_(kSide, kSide, QVL_PAF_BGR24), mask_(60, 70, QVL_PAF_GRAY) {
     FillFace(&picture_);
     mask_.Fill([](int, int, int) { return 77; });
-    EXPECT_EQ(QFMS_Create(nullptr, &handle_), 0);
   }
-  ~FaceMaskExtract() override { QFMS_Destroy(handle_); }
 
   int Extract(std::vector<Rect> faces) {
     const std::vector<int64_t> upright(faces.size());
     const QFMS_FACES list = {faces.data(), upright.data(), nullptr,
                              static_cast<int64_t>(faces.size())};
-    return QFMS_FaceMaskExtract(handle_, picture_.get(), &list, mask_.get());
+    return QFMS_FaceMaskExtract(picture_.get(), &list, mask_.get());
   }
   int At(int x, int y) { return mask_.bytes(0).at(x, y); }
 
   TestImage picture_, mask_;
-  QFMS_HANDLE* handle_ = nullptr;
 };
 
 constexpr Rect kFace = {31, 22, 77, 72};
@@ -357,7 +349,7 @@ TEST_F(FaceMaskExtract, IsBrightOnlyOnTheFace) {
   EXPECT_LT(At(30, 62), 10);
   EXPECT_EQ(At(2, 2), 0);
 
-  EXPECT_EQ(QFMS_FaceMaskExtract(handle_, picture_.get(), nullptr, mask_.get()), 0);
+  EXPECT_EQ(QFMS_FaceMaskExtract(picture_.get(), nullptr, mask_.get()), 0);
   EXPECT_GT(At(30, 30), 200);
 
   ASSERT_EQ(Extract({}), 0);
@@ -373,11 +365,11 @@ TEST_F(FaceMaskExtract, StopsAtAFaceThatFails) {
 TEST_F(FaceMaskExtract, RefusesOtherImages) {
   const QFMS_FACES none = {};
   EXPECT_EQ(QFMS_FaceMaskExtract(nullptr, picture_.get(), &none, mask_.get()), 2);
-  EXPECT_EQ(QFMS_FaceMaskExtract(handle_, nullptr, &none, mask_.get()), 2);
-  EXPECT_EQ(QFMS_FaceMaskExtract(handle_, mask_.get(), &none, mask_.get()), 2);
-  EXPECT_EQ(QFMS_FaceMaskExtract(handle_, picture_.get(), &none, picture_.get()), 2);
+  EXPECT_EQ(QFMS_FaceMaskExtract(nullptr, &none, mask_.get()), 2);
+  EXPECT_EQ(QFMS_FaceMaskExtract(mask_.get(), &none, mask_.get()), 2);
+  EXPECT_EQ(QFMS_FaceMaskExtract(picture_.get(), &none, picture_.get()), 2);
   mask_->height = 0;
-  EXPECT_EQ(QFMS_FaceMaskExtract(handle_, picture_.get(), &none, mask_.get()), 2);
+  EXPECT_EQ(QFMS_FaceMaskExtract(picture_.get(), &none, mask_.get()), 2);
   EXPECT_EQ(At(0, 0), 77);
 }
 

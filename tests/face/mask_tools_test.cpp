@@ -16,7 +16,7 @@ namespace {
 // A mask made from a drawing: '#' is 255, digits are their value, '.' is 0.
 class DrawnMask {
  public:
-  explicit DrawnMask(const std::vector<std::string>& rows) : guard_(nullptr) {
+  explicit DrawnMask(const std::vector<std::string>& rows) {
     EXPECT_EQ(guard_.Create(rows[0].size(), rows.size()), 0);
     for (size_t y = 0; y < rows.size(); ++y) {
       for (size_t x = 0; x < rows[y].size(); ++x) {
@@ -60,7 +60,7 @@ TEST(MaskImage, KeepsPixelsInEveryFormat) {
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << std::hex << c.format);
     for (const int width : {9, 10}) {
-      MaskImageGuard image(nullptr), copy(nullptr);
+      MaskImageGuard image, copy;
       ASSERT_EQ(image.Create(c.format, width, 5), 0);
       ASSERT_EQ(copy.Create(c.format, width, 5), 0);
       ASSERT_EQ(qelfmsk_ImgSet(image.get(), 0), 0);
@@ -84,7 +84,7 @@ TEST(MaskImage, KeepsPixelsInEveryFormat) {
 }
 
 TEST(MaskImage, LaysOutPlanes) {
-  MaskImageGuard bgr(nullptr), yuv(nullptr), nv21(nullptr);
+  MaskImageGuard bgr, yuv, nv21;
   ASSERT_EQ(bgr.Create(kFmskBgr, 107, 2), 0);
   EXPECT_EQ(bgr->dwImgLine[0], 324);
   ASSERT_EQ(yuv.Create(kFmsk420Planar, 6, 5), 0);
@@ -101,8 +101,8 @@ TEST(MaskImage, LaysOutPlanes) {
   EXPECT_EQ(qelfmsk_ImgCpy(bgr.get(), yuv.get()), kMaskErrFormat);
   EXPECT_EQ(qelfmsk_ImgOffset(yuv.get(), 1, 0), kMaskErrArgument);
   FMSK_IMAGE other = {};
-  EXPECT_EQ(qelfmsk_ImgCreate(nullptr, &other, 0x60000013, 4, 4), kMaskErrFormat);
-  EXPECT_EQ(qelfmsk_ImgCreate(nullptr, &other, kFmskBgr, 1 << 20, 1 << 20), kMaskErrMemory);
+  EXPECT_EQ(qelfmsk_ImgCreate(&other, 0x60000013, 4, 4), kMaskErrFormat);
+  EXPECT_EQ(qelfmsk_ImgCreate(&other, kFmskBgr, 1 << 20, 1 << 20), kMaskErrMemory);
   EXPECT_EQ(qelfmsk_ImgAlignWidth(kFmsk422Groups, 9), 16);
 
   const Image view = QFMS_TransInterImgToQVL(bgr.get());
@@ -190,23 +190,23 @@ TEST(MaskImageOps, ResizePlanes) {
 
 TEST(Mask, RecordsAndResizes) {
   FMSK_MASK mask = {};
-  ASSERT_EQ(qelfmsk_MaskCreate(nullptr, &mask, 5, 2), 0);
+  ASSERT_EQ(qelfmsk_MaskCreate(&mask, 5, 2), 0);
   EXPECT_EQ(mask.lMaskLine, 8);
-  EXPECT_EQ(qelfmsk_MaskCreate(nullptr, &mask, 5, 2), kMaskErrArgument);
+  EXPECT_EQ(qelfmsk_MaskCreate(&mask, 5, 2), kMaskErrArgument);
   DrawnMask source({"1234", "5678", "1357", "2468"});
   EXPECT_EQ(qelfmsk_MaskCpy(source.get(), &mask), kMaskErrSizes);
-  qelfmsk_MaskRelease(nullptr, &mask);
+  qelfmsk_MaskRelease(&mask);
 
   DrawnMask same({"....", "....", "....", "...."}), half({"..", ".."}),
       larger({"......", "......"});
-  ASSERT_EQ(qelfmsk_MaskResize_zqv(nullptr, source.get(), same.get()), 0);
+  ASSERT_EQ(qelfmsk_MaskResize_zqv(source.get(), same.get()), 0);
   EXPECT_EQ(same.Text(), source.Text());
   ASSERT_EQ(qelfmsk_MaskResizeNearest(source.get(), half.get()), 0);
   EXPECT_EQ(half.Text(), "13\n15\n");
   ASSERT_EQ(qelfmsk_MaskResizeBilinear(source.get(), larger.get()), 0);
   EXPECT_EQ(larger.Text(), "11223.\n12346.\n");
   half->lWidth = 0;
-  EXPECT_EQ(qelfmsk_MaskResize_zqv(nullptr, source.get(), half.get()), kMaskErrArgument);
+  EXPECT_EQ(qelfmsk_MaskResize_zqv(source.get(), half.get()), kMaskErrArgument);
 }
 
 TEST(Mask, FindsItsContent) {
@@ -245,14 +245,14 @@ TEST(MaskSets, CombineInsideTheContent) {
 TEST(MaskSets, GrowAndShrink) {
   DrawnMask mask({".....", ".....", "..#..", ".....", "....."}),
       out({"1....", ".....", ".....", ".....", "....."});
-  ASSERT_EQ(qelfmsk_MaskDilate(nullptr, mask.get(), out.get(), 3), 0);
+  ASSERT_EQ(qelfmsk_MaskDilate(mask.get(), out.get(), 3), 0);
   EXPECT_EQ(out.Text(), ".....\n.##..\n.##..\n.....\n.....\n");
   DrawnMask full({"#####", "#####", "#####", "#####", "####."});
-  ASSERT_EQ(qelfmsk_MaskErode(nullptr, full.get(), full.get(), 3), 0);
+  ASSERT_EQ(qelfmsk_MaskErode(full.get(), full.get(), 3), 0);
   EXPECT_EQ(full.Text(), "#####\n#####\n#####\n###.#\n####.\n");
-  ASSERT_EQ(qelfmsk_MaskErodeCross(nullptr, full.get(), full.get(), 1), 0);
+  ASSERT_EQ(qelfmsk_MaskErodeCross(full.get(), full.get(), 1), 0);
   EXPECT_EQ(full.Text(), ".....\n.###.\n.##..\n.#...\n.....\n");
-  ASSERT_EQ(qelfmsk_MaskErodeCross(nullptr, full.get(), full.get(), 3), 0);
+  ASSERT_EQ(qelfmsk_MaskErodeCross(full.get(), full.get(), 3), 0);
   EXPECT_EQ(full.Text(), ".....\n.###.\n.##..\n.#...\n.....\n");
 }
 
@@ -265,16 +265,16 @@ struct Labelled {
 Labelled Label(DrawnMask* mask) {
   Labelled result;
   FMSK_LABIMG labels = {};
-  EXPECT_EQ(qelfmsk_Create_Labimg(nullptr, &labels, mask->get()->lWidth, mask->get()->lHeight), 0);
+  EXPECT_EQ(qelfmsk_Create_Labimg(&labels, mask->get()->lWidth, mask->get()->lHeight), 0);
   FMSK_COMPONENT* regions = nullptr;
-  EXPECT_EQ(qelfmsk_GetConnective_label(nullptr, mask->get(), &labels, &regions, &result.count), 0);
+  EXPECT_EQ(qelfmsk_GetConnective_label(mask->get(), &labels, &regions, &result.count), 0);
   if (regions) result.regions.assign(regions, regions + result.count);
   for (int y = 0; y < labels.height; ++y) {
     const int32_t* row = labels.pi32Label + y * labels.imgLine;
     result.labels.insert(result.labels.end(), row, row + labels.width);
   }
   MMemFree(nullptr, regions);
-  qelfmsk_Release_Labimg(nullptr, &labels);
+  qelfmsk_Release_Labimg(&labels);
   return result;
 }
 
@@ -303,11 +303,11 @@ TEST(MaskRegions, GivesUpOnDust) {
   EXPECT_EQ(Label(&line).count, 0);
 
   FMSK_LABIMG small = {};
-  ASSERT_EQ(qelfmsk_Create_Labimg(nullptr, &small, 4, 4), 0);
+  ASSERT_EQ(qelfmsk_Create_Labimg(&small, 4, 4), 0);
   FMSK_COMPONENT* regions = nullptr;
   int32_t count;
-  EXPECT_EQ(qelfmsk_GetConnective_label(nullptr, dust.get(), &small, &regions, &count), -2);
-  qelfmsk_Release_Labimg(nullptr, &small);
+  EXPECT_EQ(qelfmsk_GetConnective_label(dust.get(), &small, &regions, &count), -2);
+  qelfmsk_Release_Labimg(&small);
 }
 
 TEST(MaskRegions, LabelsTheContentOnly) {
@@ -315,7 +315,7 @@ TEST(MaskRegions, LabelsTheContentOnly) {
   mask->rcMask = {2, 2, 6, 6};
   int32_t labels[16] = {};
   FMSK_REGION* regions = nullptr;
-  ASSERT_EQ(ConnectLable(nullptr, mask.get(), 0, labels, &regions), 2);
+  ASSERT_EQ(ConnectLable(mask.get(), 0, labels, &regions), 2);
   EXPECT_EQ(regions[0].area, 2);
   EXPECT_EQ(regions[0].left, 3);
   EXPECT_EQ(regions[0].bottom, 4);
@@ -324,10 +324,10 @@ TEST(MaskRegions, LabelsTheContentOnly) {
   MMemFree(nullptr, regions);
   regions = nullptr;
   mask->rcMask = {0, 0, 2, 2};
-  EXPECT_EQ(ConnectLable(nullptr, mask.get(), 0, labels, &regions), 0);
+  EXPECT_EQ(ConnectLable(mask.get(), 0, labels, &regions), 0);
   EXPECT_EQ(regions, nullptr);
   mask->rcMask = {0, 0, 7, 2};
-  EXPECT_EQ(ConnectLable(nullptr, mask.get(), 0, labels, &regions), -2);
+  EXPECT_EQ(ConnectLable(mask.get(), 0, labels, &regions), -2);
 }
 
 TEST(MaskRegions, ColoursLeadToTheirRegion) {
@@ -366,7 +366,7 @@ TEST(MaskDraw, FillsStopAtCornersAndContent) {
   const char* const expected = "##.##.\n#..#.1\n####.1\n.#..11\n11..1.\n";
   DrawnMask bySeed(rows), bySpans(rows);
   bySeed->rcMask = bySpans->rcMask = {0, -3, 9, 4};
-  EXPECT_EQ(qelfmsk_MaskFillBySeed(nullptr, bySeed.get(), 1, 2, nullptr, 1, nullptr, 255), 11);
+  EXPECT_EQ(qelfmsk_MaskFillBySeed(bySeed.get(), 1, 2, nullptr, 1, nullptr, 255), 11);
   int64_t stack[30];
   EXPECT_EQ(qelfmsk_MaskFloodFill(bySpans.get(), 1, 2, 1, 255, stack, 30), 11);
   for (DrawnMask* mask : {&bySeed, &bySpans}) {
@@ -374,7 +374,7 @@ TEST(MaskDraw, FillsStopAtCornersAndContent) {
     EXPECT_EQ(Sides(mask->get()->rcMask), (std::vector<int>{0, 0, 5, 4}));
   }
   EXPECT_EQ(qelfmsk_MaskFloodFill(bySpans.get(), 1, 2, 255, 255, stack, 30), 0);
-  EXPECT_EQ(qelfmsk_MaskFillBySeed(nullptr, bySeed.get(), 2, 1, nullptr, 1, nullptr, 255), 0);
+  EXPECT_EQ(qelfmsk_MaskFillBySeed(bySeed.get(), 2, 1, nullptr, 1, nullptr, 255), 0);
   EXPECT_EQ(Sides(bySeed->rcMask), (std::vector<int>{2, 1, 3, 2}));
 
   const auto aboveValue = [](uint8_t pixel, uint64_t value) -> int { return pixel > value; };
@@ -398,17 +398,17 @@ TEST(MaskDraw, Shapes) {
   EXPECT_EQ(ellipse.Text().substr(4, 1), ".");
 
   const int32_t corners[] = {2, 2, 6, 2, 6, 6, 2, 6};
-  ASSERT_EQ(qelfmsk_MaskFillPoly(nullptr, square.get(), corners, 4, 255), 0);
+  ASSERT_EQ(qelfmsk_MaskFillPoly(square.get(), corners, 4, 255), 0);
   EXPECT_EQ(square.Text(),
             ".........\n.........\n.........\n..####...\n..####...\n..####...\n"
             "..####...\n.........\n.........\n");
   EXPECT_EQ(Sides(square->rcMask), (std::vector<int>{1, 1, 8, 8}));
-  EXPECT_EQ(qelfmsk_MaskFillPoly(nullptr, square.get(), corners, 2, 255), -2);
+  EXPECT_EQ(qelfmsk_MaskFillPoly(square.get(), corners, 2, 255), -2);
 
   // Far more edges in a row than the mask has columns.
   std::vector<int32_t> comb;
   for (int i = 0; i < 200; ++i) comb.insert(comb.end(), {i % 9, i % 2 ? 90 : -90});
-  EXPECT_EQ(qelfmsk_MaskFillPoly(nullptr, edge.get(), comb.data(), 200, 255), 0);
+  EXPECT_EQ(qelfmsk_MaskFillPoly(edge.get(), comb.data(), 200, 255), 0);
 }
 
 TEST(MaskDraw, OutlinesARegion) {

@@ -18,17 +18,17 @@ using Bytes = std::vector<uint8_t>;
 TEST(ModelRunnerTest, KnowsThePortraitModelOnly) {
   const int64_t blocks = LiveBlockCount();
   ModelRunner* runner = nullptr;
-  EXPECT_EQ(ModelRunner_Create(nullptr, 0, &runner), 2);
-  EXPECT_EQ(ModelRunner_Create(nullptr, 10000, &runner), 2);
+  EXPECT_EQ(ModelRunner_Create(0, &runner), 2);
+  EXPECT_EQ(ModelRunner_Create(10000, &runner), 2);
   EXPECT_EQ(runner, nullptr);
   float score;
   uint8_t pixel[3] = {};
-  EXPECT_EQ(ModelRunner_Create(nullptr, 5, &runner), 12);
+  EXPECT_EQ(ModelRunner_Create(5, &runner), 12);
   EXPECT_EQ(ModelRunner_GetOutput(runner, pixel, &score), 2);
   ModelRunner_Destroy(&runner);
 
-  ASSERT_EQ(ModelRunner_Create(nullptr, kPortraitModel, &runner), 0);
-  EXPECT_EQ(ModelRunner_Create(nullptr, kPortraitModel, &runner), 2);
+  ASSERT_EQ(ModelRunner_Create(kPortraitModel, &runner), 0);
+  EXPECT_EQ(ModelRunner_Create(kPortraitModel, &runner), 2);
   uint32_t width, height, channels;
   ASSERT_EQ(ModelRunner_GetOutputSize(runner, &width, &height, &channels), 0);
   EXPECT_EQ(width, 320u);
@@ -56,9 +56,9 @@ TEST(ModelRunnerTest, SeparatesInterleavedPixels) {
 
 TEST(ModelRunnerTest, TurnsTheFrame) {
   ModelRunner* runner = nullptr;
-  ASSERT_EQ(ModelRunner_Create(nullptr, kPortraitModel, &runner), 0);
+  ASSERT_EQ(ModelRunner_Create(kPortraitModel, &runner), 0);
   ImageGuard frame;
-  ASSERT_EQ(CreateImage(frame.out(), 640, 480, 0x802, nullptr), 0);
+  ASSERT_EQ(CreateImage(frame.out(), 640, 480, 0x802), 0);
   for (int y = 0; y < 480; ++y) {
     std::fill_n(Row<uint8_t>(*frame, 0, y), 640, y >= 400 ? 200 : 20);  // a bright lower edge
     if (y < 240) std::fill_n(Row<uint8_t>(*frame, 1, y), 640, 128);
@@ -110,7 +110,7 @@ TEST(InstanceMasksTest, KeepsOneOfEachThing) {
   const float scores[] = {0.9f, 0.95f, 0.99f, 0.4f};
   const float masks[] = {1, 0, 1, 0, 1, 0, 1, 0, 0, 1, 0, 1, 1, 1, 1, 1};
   int cells[kMaxInstances], count;
-  ASSERT_EQ(DecodeInstanceMasks(nullptr, {scores, 2, masks, 2, 2}, cells, &count), 0);
+  ASSERT_EQ(DecodeInstanceMasks({scores, 2, masks, 2, 2}, cells, &count), 0);
   ASSERT_EQ(count, 2);
   EXPECT_EQ(cells[0], 2);
   EXPECT_EQ(cells[1], 1);

@@ -18,7 +18,7 @@ TEST(HasLargeMaskRegion, CountsOnlyTheLargestFullRegion) {
       return x >= 5 && x < 15 && y >= 5 && index < test.pixels ? test.level : 0;
     });
     int64_t large = -1;
-    EXPECT_EQ(HasLargeMaskRegion(nullptr, mask.get(), 100, &large), QHDR_OK);
+    EXPECT_EQ(HasLargeMaskRegion(mask.get(), 100, &large), QHDR_OK);
     EXPECT_EQ(large, test.large) << test.pixels << " of " << test.level;
   }
 }
@@ -68,10 +68,10 @@ TEST(BuildFaceAndPortraitMasks, TakesFacesFromWhereItIsTold) {
     SCOPED_TRACE(&c - cases);
     Faces given(c.given), found(-1);
     TestImage mask(320, 400, QVL_PAF_GRAY);
-    EXPECT_EQ(BuildFaceAndPortraitMasks(nullptr, c.frame.get(), nullptr, 4,
-                                        c.given < 0 ? nullptr : &given.list, &found.list, nullptr,
-                                        mask.get(), c.source, runner),
-              QHDR_OK);
+    EXPECT_EQ(
+        BuildFaceAndPortraitMasks(c.frame.get(), nullptr, 4, c.given < 0 ? nullptr : &given.list,
+                                  &found.list, nullptr, mask.get(), c.source, runner),
+        QHDR_OK);
     ASSERT_EQ(found.list.count, c.count);
     EXPECT_EQ(!SameImages(untouched, mask), c.count > 0);
     if (c.count > 0) {
@@ -84,8 +84,8 @@ TEST(BuildFaceAndPortraitMasks, CoversThePerson) {
   PortraitFrame frame;
   TestImage mask(320, 400, QVL_PAF_GRAY);
   Faces found;
-  ASSERT_EQ(BuildFaceAndPortraitMasks(nullptr, frame.get(), nullptr, 4, nullptr, &found.list,
-                                      nullptr, mask.get(), FaceSource::kDetected, nullptr),
+  ASSERT_EQ(BuildFaceAndPortraitMasks(frame.get(), nullptr, 4, nullptr, &found.list, nullptr,
+                                      mask.get(), FaceSource::kDetected, nullptr),
             QHDR_OK);
   ASSERT_EQ(found.list.count, 1);
   const Rect& face = found.rects[0];
@@ -97,11 +97,11 @@ TEST(BuildFaceAndPortraitMasks, CoversThePerson) {
 TEST(BuildFaceAndPortraitMasks, RefusesOtherSourcesAndCopies) {
   TestImage frame(640, 480, QVL_PAF_NV21), small(160, 120, QVL_PAF_NV21);
   Faces faces;
-  EXPECT_EQ(BuildFaceAndPortraitMasks(nullptr, frame.get(), small.get(), 4, nullptr, &faces.list,
-                                      nullptr, nullptr, FaceSource::kDetected, nullptr),
+  EXPECT_EQ(BuildFaceAndPortraitMasks(frame.get(), small.get(), 4, nullptr, &faces.list, nullptr,
+                                      nullptr, FaceSource::kDetected, nullptr),
             QHDR_ERR_UNSUPPORTED);
-  EXPECT_EQ(BuildFaceAndPortraitMasks(nullptr, frame.get(), nullptr, 4, nullptr, &faces.list,
-                                      nullptr, nullptr, static_cast<FaceSource>(4), nullptr),
+  EXPECT_EQ(BuildFaceAndPortraitMasks(frame.get(), nullptr, 4, nullptr, &faces.list, nullptr,
+                                      nullptr, static_cast<FaceSource>(4), nullptr),
             QHDR_ERR_UNSUPPORTED);
 }
 
@@ -114,7 +114,7 @@ TEST(RefineDiffMapByFaces, MasksFacesThatMoved) {
     portrait.Fill([](int, int x, int) { return x < 80 ? 255 : 0; });
     diff.Fill([&](int, int, int y) { return y >= 20 && y < 20 + differing ? 255 : 0; });
     Faces faces(1);
-    EXPECT_EQ(RefineDiffMapByFaces(nullptr, small.get(), portrait.get(), soft.get(), binary.get(),
+    EXPECT_EQ(RefineDiffMapByFaces(small.get(), portrait.get(), soft.get(), binary.get(),
                                    diff.get(), &faces.list, 4),
               QHDR_OK);
     EXPECT_EQ(binary.bytes(0).at(40, 40), masked ? 255 : 0);

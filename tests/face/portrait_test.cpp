@@ -15,7 +15,7 @@ TEST(SegmentPortraitTest, ShowsPeopleWhereTheyAre) {
     });
     for (uint32_t orientation = 1; orientation <= 4; ++orientation) {
       TestImage mask(32, 24, QVL_PAF_GRAY);
-      ASSERT_EQ(SegmentPortrait(nullptr, frame.get(), mask.get(), orientation, runner), 0);
+      ASSERT_EQ(SegmentPortrait(frame.get(), mask.get(), orientation, runner), 0);
       EXPECT_EQ(mask.bytes(0).at(30, 1), 255);
       EXPECT_EQ(mask.bytes(0).at(1, 1), 0);
       EXPECT_EQ(mask.bytes(0).at(30, 22), 0);
@@ -27,18 +27,18 @@ TEST(SegmentPortraitTest, StretchesNothingWhenAllIsEqual) {
   TinyModel model(OutputMode::kScores, 3, 2, {0, 0, 0, 0, 0, 0}, {-500, 500}, 16);
   TestImage frame(64, 48, QVL_PAF_NV21), mask(32, 24, QVL_PAF_GRAY), zeros(32, 24, QVL_PAF_GRAY);
   mask.FillNoise(1, 256);
-  ASSERT_EQ(SegmentPortrait(nullptr, frame.get(), mask.get(), 1, model.MakeRunner()), 0);
+  ASSERT_EQ(SegmentPortrait(frame.get(), mask.get(), 1, model.MakeRunner()), 0);
   EXPECT_TRUE(SameImages(zeros, mask));
 }
 
 TEST(SegmentPortraitTest, RefusesOtherFormatsOrientationsAndModels) {
   TestImage frame(64, 48, QVL_PAF_NV21), packed(64, 48, QVL_PAF_BGR24);
-  EXPECT_EQ(SegmentPortrait(nullptr, frame.get(), nullptr, 0, nullptr), 3);
-  EXPECT_EQ(SegmentPortrait(nullptr, frame.get(), nullptr, 5, nullptr), 3);
-  EXPECT_EQ(SegmentPortrait(nullptr, packed.get(), nullptr, 1, nullptr), 3);
+  EXPECT_EQ(SegmentPortrait(frame.get(), nullptr, 0, nullptr), 3);
+  EXPECT_EQ(SegmentPortrait(frame.get(), nullptr, 5, nullptr), 3);
+  EXPECT_EQ(SegmentPortrait(packed.get(), nullptr, 1, nullptr), 3);
   BrightnessModel model;
   model.desc.outputWidth = 8;
-  EXPECT_EQ(SegmentPortrait(nullptr, frame.get(), nullptr, 1, model.MakeRunner()), 2);
+  EXPECT_EQ(SegmentPortrait(frame.get(), nullptr, 1, model.MakeRunner()), 2);
 }
 
 }  // namespace

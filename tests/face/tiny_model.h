@@ -32,7 +32,7 @@ class TinyModel {
 
   // One that stays with this object.
   ModelRunner* MakeRunner(int modelId = 1) {
-    EXPECT_EQ(ModelRunner_CreateFrom(nullptr, modelId, desc, &runner_), 0);
+    EXPECT_EQ(ModelRunner_CreateFrom(modelId, desc, &runner_), 0);
     return runner_;
   }
   std::vector<float> Run(const std::vector<uint8_t>& image, int modelId = 1) {

@@ -70,8 +70,7 @@ TEST_P(Construct, MaskTakesTheBrightestLumaAround) {
   mask.Fill([noise = Noise(2)](int, int, int) mutable { return noise.Below(2) * 255; });
   GpuFrame gpuFrame = Frame(frame), gpuMask = Work(mask), gpuWork = Work(work);
 
-  EXPECT_EQ(maxfilter_radius(nullptr, frame->plane[0], frame->plane[0], kWidth, kHeight,
-                             frame->pitch[0], 2),
+  EXPECT_EQ(maxfilter_radius(frame->plane[0], frame->plane[0], kWidth, kHeight, frame->pitch[0], 2),
             0);
   mask.Fill(
       [&](int, int x, int y) { return mask.bytes(0).at(x, y) ? frame.bytes(0).at(x, y) : 0; });

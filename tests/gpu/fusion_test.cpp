@@ -37,11 +37,11 @@ class GpuBurst {
     Image* const maps[] = {map[0]->get(), map[1]->get(), map[2]->get()};
     Context ctx;
     if constexpr (std::is_same_v<Context, GpuContext>) {
-      ctx.reset(CreateGpuFusionContext(nullptr, handle, frames, fds, out->get(), out->fd(), maps, 2,
-                                       0, bitDepth, mode, sceneType));
+      ctx.reset(CreateGpuFusionContext(handle, frames, fds, out->get(), out->fd(), maps, 2, 0,
+                                       bitDepth, mode, sceneType));
     } else {
-      ctx.reset(CreateFusionContext(nullptr, nullptr, frames, out->get(), maps, 2, 0, bitDepth,
-                                    mode, sceneType));
+      ctx.reset(
+          CreateFusionContext(nullptr, frames, out->get(), maps, 2, 0, bitDepth, mode, sceneType));
     }
     if (!ctx) return ctx;
     ctx->refMapImage = portrait->get();

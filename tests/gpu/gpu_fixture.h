@@ -53,12 +53,12 @@ class GpuFrame {
         image.plane[1] = image.plane[0] + luma;
       }
     } else {
-      EXPECT_EQ(0, CreateSvmImage(nullptr, from.width, from.height, from.format, &image_));
+      EXPECT_EQ(0, CreateSvmImage(from.width, from.height, from.format, &image_));
     }
     EXPECT_EQ(0, CopyImage(image_, &from));
   }
   ~GpuFrame() {
-    if (buffer_.fd == 0) ReleaseSvmImage(nullptr, &image_);
+    if (buffer_.fd == 0) ReleaseSvmImage(&image_);
     for (const Buffer& buffer : {buffer_, other_}) {
       if (buffer.fd == 0) continue;
       munmap(buffer.memory, buffer.bytes);
@@ -102,7 +102,7 @@ class GpuStage : public testing::TestWithParam<TestDevice> {
     Driver() = {};
     Driver().vendor = GetParam().vendor;
     Driver().coarseGrain = GetParam().coarseGrain;
-    handle = CreateHdrOcl(nullptr, 0);
+    handle = CreateHdrOcl(0);
     ASSERT_TRUE(handle);
     SetOclMemoryMode(handle, GetParam().cameraBuffers ? kImportFrames : kCopiedFrames);
   }

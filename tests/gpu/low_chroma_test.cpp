@@ -45,7 +45,7 @@ TEST_P(LowChroma, TakesTheFrameThatShowsTheColour) {
     const uint32_t fds[] = {uint32_t(over.fd()), uint32_t(norm.fd()), uint32_t(low.fd())};
     const int32_t roles[] = {1, 2, 0};
     ASSERT_EQ(
-        0, GpuLowUVAdjust(nullptr, handle, frames, fds, out.get(), out.fd(), roles,
+        0, GpuLowUVAdjust(handle, frames, fds, out.get(), out.fd(), roles,
                           c.ghost < 0 ? nullptr : ghost.get(), c.face < 0 ? nullptr : face.get()));
     EXPECT_TRUE(SameImages(*frame(c.low, c.chroma), out)) << c.name;
   }
@@ -57,8 +57,7 @@ TEST_P(LowChroma, NeedsTheFusionsWorkPlanes) {
   Image* const frames[] = {frame.get(), frame.get(), frame.get()};
   const uint32_t fds[3] = {};
   const int32_t roles[] = {0, 1, 2};
-  EXPECT_EQ(4,
-            GpuLowUVAdjust(nullptr, handle, frames, fds, frame.get(), 0, roles, nullptr, nullptr));
+  EXPECT_EQ(4, GpuLowUVAdjust(handle, frames, fds, frame.get(), 0, roles, nullptr, nullptr));
 }
 
 }  // namespace

@@ -29,8 +29,8 @@ class Exposures {
     const uint32_t fds[] = {uint32_t(over->fd()), uint32_t(norm->fd()), uint32_t(low->fd()), 0, 0};
     const int32_t roles[11] = {1, 2, 0, 0, 0, 0, 0, 3, 4};
     const QHDR_FACE faces = {faceCount, nullptr, nullptr};
-    return GpuFusionNormLowOver(nullptr, handle, frames, fds, out->get(), out->fd(), roles,
-                                ghost->get(), &faces, portrait->get());
+    return GpuFusionNormLowOver(handle, frames, fds, out->get(), out->fd(), roles, ghost->get(),
+                                &faces, portrait->get());
   }
 
   std::unique_ptr<GpuFrame> norm, low, over, out, brightLow, zigzag, ghost, portrait;

@@ -40,7 +40,7 @@ TEST_F(Ocl, AFailureWhileOpeningLeavesNothingBehind) {
   for (const Case& c : cases) {
     Driver() = {};
     Driver().failing = c.function;
-    EXPECT_EQ(nullptr, CreateHdrOcl(nullptr, 0)) << c.function;
+    EXPECT_EQ(nullptr, CreateHdrOcl(0)) << c.function;
     EXPECT_EQ(nullptr, hOCLMgr) << c.function;
     EXPECT_NE(std::string::npos, log.Text().find(c.log)) << log.Text();
   }
@@ -48,7 +48,7 @@ TEST_F(Ocl, AFailureWhileOpeningLeavesNothingBehind) {
   int allocations = 0;
   for (OCLHandle* handle = nullptr; !handle; ++allocations) {
     FailAllocation(allocations + 1);
-    handle = CreateHdrOcl(nullptr, 0);
+    handle = CreateHdrOcl(0);
     const bool struck = !FailAllocation(0);
     EXPECT_EQ(struck, handle == nullptr);
     if (handle) DestroyHdrOcl(handle);
@@ -58,32 +58,32 @@ TEST_F(Ocl, AFailureWhileOpeningLeavesNothingBehind) {
 
 TEST_F(Ocl, AMissingFunctionFailsOnlyItsCallers) {
   Driver().missing = "clSetKernelArgSVMPointer";
-  OCLHandle* handle = CreateHdrOcl(nullptr, 0);
+  OCLHandle* handle = CreateHdrOcl(0);
   ASSERT_TRUE(handle);
-  auto* planes = static_cast<uint8_t*>(SvmAlloc(nullptr, 1024));
+  auto* planes = static_cast<uint8_t*>(SvmAlloc(1024));
   EXPECT_EQ(CL_INVALID_VALUE,
             GpuCopyRect(handle, planes, 16, 16, 16, planes + 512, 8, 8, 8, nullptr, 1));
   EXPECT_NE(std::string::npos, log.Text().find("Error: clSetKernelArgSVMPointer = "));
   EXPECT_EQ(0, Driver().launches);
-  SvmFree(nullptr, planes);
+  SvmFree(planes);
   DestroyHdrOcl(handle);
 
   Driver().missing = "clGetPlatformIDs";
-  EXPECT_EQ(nullptr, CreateHdrOcl(nullptr, 0));
+  EXPECT_EQ(nullptr, CreateHdrOcl(0));
 }
 
 TEST_F(Ocl, EnginesShareTheDevice) {
-  OCLHandle* first = CreateHdrOcl(nullptr, 0);
-  OCLHandle* second = CreateHdrOcl(nullptr, 0);
+  OCLHandle* first = CreateHdrOcl(0);
+  OCLHandle* second = CreateHdrOcl(0);
   ASSERT_TRUE(first && second);
   EXPECT_EQ(first->manager, second->manager);
   DestroyHdrOcl(first);
-  auto* planes = static_cast<uint8_t*>(SvmAlloc(nullptr, 1024));
+  auto* planes = static_cast<uint8_t*>(SvmAlloc(1024));
   ASSERT_TRUE(planes);
   EXPECT_EQ(0, GpuCopyRect(second, planes, 16, 16, 16, planes + 512, 8, 8, 8, nullptr, 1));
-  SvmFree(nullptr, planes);
+  SvmFree(planes);
   DestroyHdrOcl(second);
-  EXPECT_EQ(nullptr, SvmAlloc(nullptr, 1024));
+  EXPECT_EQ(nullptr, SvmAlloc(1024));
 }
 
 TEST_F(Ocl, TheVendorDecidesTheImport) {
@@ -101,7 +101,7 @@ TEST_F(Ocl, TheVendorDecidesTheImport) {
   TestImage image(32, 16, QVL_PAF_NV12);
   for (const Case& c : cases) {
     Driver().vendor = c.text;
-    OCLMgr* manager = CreateOclManager(nullptr, 0);
+    OCLMgr* manager = CreateOclManager(0);
     ASSERT_TRUE(manager) << c.text;
     EXPECT_EQ(c.vendor, manager->vendor) << c.text;
     GpuFrame camera(true, image);
@@ -120,7 +120,7 @@ TEST_F(Ocl, ABrokenProgramLeavesTheCompilersLog) {
   std::filesystem::create_directories(folder);
   std::filesystem::current_path(folder);
 
-  OCLMgr* manager = CreateOclManager(nullptr, 0);
+  OCLMgr* manager = CreateOclManager(0);
   ASSERT_TRUE(manager);
   const std::string text = "kernel void broken(global int* out) { *out = nonsense; }";
   auto* code = reinterpret_cast<const uint8_t*>(text.data());
@@ -149,11 +149,11 @@ TEST_F(Ocl, SvmImagesLieInOneBlock) {
                         {QVL_PAF_YUV444P, 70, 46, {72, 72, 72}, {0, 72 * 46, 2 * 72 * 46}},
                         {QVL_PAF_P010_LSB, 70, 46, {140, 140}, {0, 140 * 46}},
                         {QVL_PAF_BGR24, 70, 46, {212}, {0}}};
-  OCLHandle* handle = CreateHdrOcl(nullptr, 0);
+  OCLHandle* handle = CreateHdrOcl(0);
   ASSERT_TRUE(handle);
   for (const Case& c : cases) {
     SvmImageGuard image;
-    ASSERT_EQ(0, CreateSvmImage(nullptr, 71, 47, c.format, image.out()));
+    ASSERT_EQ(0, CreateSvmImage(71, 47, c.format, image.out()));
     EXPECT_EQ(c.width, image->width);
     EXPECT_EQ(c.height, image->height);
     for (int k = 0; k < 3; ++k) {
@@ -163,15 +163,15 @@ TEST_F(Ocl, SvmImagesLieInOneBlock) {
     }
   }
   Image* image = nullptr;
-  EXPECT_EQ(2, CreateSvmImage(nullptr, 64, 0, QVL_PAF_NV12, &image));
-  EXPECT_EQ(3, CreateSvmImage(nullptr, 64, 64, QVL_PAF_YUV440P, &image));
-  EXPECT_EQ(4, CreateSvmImage(nullptr, 64000, 64000, QVL_PAF_NV12, &image));
+  EXPECT_EQ(2, CreateSvmImage(64, 0, QVL_PAF_NV12, &image));
+  EXPECT_EQ(3, CreateSvmImage(64, 64, QVL_PAF_YUV440P, &image));
+  EXPECT_EQ(4, CreateSvmImage(64000, 64000, QVL_PAF_NV12, &image));
   FailAllocation(1);
-  EXPECT_EQ(4, CreateSvmImage(nullptr, 64, 64, QVL_PAF_NV12, &image));
+  EXPECT_EQ(4, CreateSvmImage(64, 64, QVL_PAF_NV12, &image));
   EXPECT_EQ(nullptr, image);
-  ASSERT_EQ(0, CreateSvmImage(nullptr, 64, 64, QVL_PAF_YUV420P, &image, 80, 48));
+  ASSERT_EQ(0, CreateSvmImage(64, 64, QVL_PAF_YUV420P, &image, 80, 48));
   EXPECT_EQ(48, image->pitch[2]);
-  ReleaseSvmImage(nullptr, &image);
+  ReleaseSvmImage(&image);
   DestroyHdrOcl(handle);
 }
 

@@ -36,8 +36,7 @@ TEST_P(Resize, CropFillsTheFrame) {
   GpuFrame src = Frame(FillPlaces(frame)), dst = Frame(out);
   for (const Case& c : cases) {
     Corners rect = c.given;
-    ASSERT_EQ(
-        0, GpuCropResize(handle, nullptr, src.get(), src.fd(), dst.get(), dst.fd(), rect.data()));
+    ASSERT_EQ(0, GpuCropResize(handle, src.get(), src.fd(), dst.get(), dst.fd(), rect.data()));
     ASSERT_EQ(c.used, rect);
     ASSERT_EQ(0, CopyImage(out.get(), dst.get()));
     const double scaleX = double(rect[2] - rect[0]) / kWidth;
@@ -59,8 +58,7 @@ TEST_P(Resize, EmptyCropIsRefused) {
   frame.FillNoise(1, 256);
   GpuFrame src = Frame(frame), dst = Frame(frame);
   for (Corners rect : {Corners{8, 8, 8, 12}, Corners{20, 4, 10, 12}, Corners{0, 0, 32, 3}}) {
-    EXPECT_EQ(
-        2, GpuCropResize(handle, nullptr, src.get(), src.fd(), dst.get(), dst.fd(), rect.data()));
+    EXPECT_EQ(2, GpuCropResize(handle, src.get(), src.fd(), dst.get(), dst.fd(), rect.data()));
   }
   EXPECT_TRUE(SameImages(frame, dst));
 }
@@ -74,8 +72,8 @@ TEST_P(Resize, EnlargedPlaneIsTakenOffTheLuma) {
 
   TestPlane<int16_t> small(18, 12), large(kWidth, kHeight);
   small.Fill([&](int x, int y) { return delta.bytes(0).at(x, y); });
-  ASSERT_EQ(0, rescale_fixpoint(nullptr, large.data(), kWidth, kHeight, large.pitch(), small.data(),
-                                18, 12, small.pitch(), 0.5f, 0.5f, 0.5f, 0.5f, 8));
+  ASSERT_EQ(0, rescale_fixpoint(large.data(), kWidth, kHeight, large.pitch(), small.data(), 18, 12,
+                                small.pitch(), 0.5f, 0.5f, 0.5f, 0.5f, 8));
   TestPlane<uint8_t>& luma = frame.bytes(0);
   luma.Fill([&](int x, int y) { return std::max(luma.at(x, y) - large.at(x, y), 0); });
 

@@ -19,9 +19,9 @@ TEST_P(Warp, EqualsTheHosts) {
       TestImage frame(kWidth, kHeight, QVL_PAF_NV21), warped(kWidth, kHeight, QVL_PAF_NV21);
       frame.FillNoise(block, 256);
       GpuFrame source = Frame(frame), target = Work(warped);
-      ASSERT_EQ(0, WarpByMotionField(nullptr, frame.get(), warped.get(), offX.data(), offY.data(),
-                                     block, nullptr));
-      ASSERT_EQ(0, GpuWarpByMotionField(handle, nullptr, source.get(), source.fd(),
+      ASSERT_EQ(0, WarpByMotionField(frame.get(), warped.get(), offX.data(), offY.data(), block,
+                                     nullptr));
+      ASSERT_EQ(0, GpuWarpByMotionField(handle, source.get(), source.fd(),
                                         inPlace ? nullptr : target.get(), offX.data(), offY.data(),
                                         block));
       EXPECT_TRUE(SameImages(warped, source)) << "blocks of " << block;
@@ -39,13 +39,12 @@ TEST_P(Warp, RefusesWhatItCannotTake) {
   frame.FillNoise(1, 256);
   GpuFrame source = Frame(frame), deepSource = Work(deep), target = Work(small);
   for (const int block : {0, -16, 24, 512}) {
-    EXPECT_EQ(3, GpuWarpByMotionField(handle, nullptr, source.get(), source.fd(), nullptr, offsets,
-                                      offsets, block));
+    EXPECT_EQ(3, GpuWarpByMotionField(handle, source.get(), source.fd(), nullptr, offsets, offsets,
+                                      block));
   }
-  EXPECT_EQ(
-      3, GpuWarpByMotionField(handle, nullptr, deepSource.get(), 0, nullptr, offsets, offsets, 16));
-  EXPECT_EQ(-99, GpuWarpByMotionField(handle, nullptr, source.get(), source.fd(), target.get(),
-                                      offsets, offsets, 16));
+  EXPECT_EQ(3, GpuWarpByMotionField(handle, deepSource.get(), 0, nullptr, offsets, offsets, 16));
+  EXPECT_EQ(-99, GpuWarpByMotionField(handle, source.get(), source.fd(), target.get(), offsets,
+                                      offsets, 16));
   EXPECT_TRUE(SameImages(frame, source));
 }
 

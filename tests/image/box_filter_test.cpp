@@ -58,12 +58,12 @@ TEST_P(BoxFilterTest, AveragesInsideTheRectangle) {
   for (const int workers : {1, 8}) {
     SetWorkerCount(workers);
     auto dst = blank;
-    ASSERT_EQ(BoxFilterU8(nullptr, src.data(), dst.data(), kWidth, kHeight, src.pitch(),
-                          dst.pitch(), c.r, &c.area, c.gain),
+    ASSERT_EQ(BoxFilterU8(src.data(), dst.data(), kWidth, kHeight, src.pitch(), dst.pitch(), c.r,
+                          &c.area, c.gain),
               QHDR_OK);
     EXPECT_TRUE(SamePixels(expected, dst)) << workers << " workers";
     auto wideDst = wideBlank;
-    ASSERT_EQ(BoxFilterU16(nullptr, wide.data(), wideDst.data(), kWidth, kHeight, wide.pitch(),
+    ASSERT_EQ(BoxFilterU16(wide.data(), wideDst.data(), kWidth, kHeight, wide.pitch(),
                            wideDst.pitch(), c.r, &c.area, 10, c.gain),
               QHDR_OK);
     EXPECT_TRUE(SamePixels(wideExpected, wideDst)) << workers << " workers";
@@ -71,8 +71,7 @@ TEST_P(BoxFilterTest, AveragesInsideTheRectangle) {
   SetWorkerCount(0);
 
   const auto inPlace = Reference(src, src, c.r, c.area, c.gain, 255);
-  ASSERT_EQ(BoxFilterU8(nullptr, src.data(), nullptr, kWidth, kHeight, src.pitch(), 0, c.r, &c.area,
-                        c.gain),
+  ASSERT_EQ(BoxFilterU8(src.data(), nullptr, kWidth, kHeight, src.pitch(), 0, c.r, &c.area, c.gain),
             QHDR_OK);
   EXPECT_TRUE(SamePixels(inPlace, src)) << "in place";
 }
@@ -93,7 +92,7 @@ TEST(BoxFilter, KeepsTheBiasOfItsFactor) {
   for (const auto& c : cases) {
     TestImage image(9, 7, QVL_PAF_GRAY);
     image.Fill([&](int, int, int) { return c.level; });
-    ASSERT_EQ(BoxFilter(nullptr, image.get(), nullptr, c.r, nullptr), QHDR_OK);
+    ASSERT_EQ(BoxFilter(image.get(), nullptr, c.r, nullptr), QHDR_OK);
     EXPECT_EQ(image.bytes(0).at(4, 3), c.expected) << "radius " << c.r << " of " << c.level;
   }
 }
@@ -105,7 +104,7 @@ TEST(BoxFilter, ReportsMissingMemoryAndWritesNothing) {
   const int64_t blocks = LiveBlockCount();
   for (int n = 1; n <= 3; ++n) {
     FailAllocation(n);
-    EXPECT_EQ(BoxFilter(nullptr, image.get(), image.get(), 1, nullptr), QHDR_ERR_NO_MEMORY);
+    EXPECT_EQ(BoxFilter(image.get(), image.get(), 1, nullptr), QHDR_ERR_NO_MEMORY);
   }
   EXPECT_TRUE(SameImages(before, image));
   EXPECT_EQ(LiveBlockCount(), blocks);

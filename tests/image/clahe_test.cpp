@@ -83,7 +83,7 @@ TEST(Clahe, AgreesWithItsDefinition) {
   Reference(src, expected, fullMask, kTiles);
   for (const int workers : {1, 8}) {
     SetWorkerCount(workers);
-    ASSERT_EQ(CLAHE(nullptr, src.get(), dst.get(), mask.get(), 2, 10, kTiles), QHDR_OK);
+    ASSERT_EQ(CLAHE(src.get(), dst.get(), mask.get(), 2, 10, kTiles), QHDR_OK);
     EXPECT_TRUE(SamePixels(expected.bytes(0), dst.bytes(0))) << workers << " workers";
   }
   SetWorkerCount(0);
@@ -96,7 +96,7 @@ TEST(Clahe, ChangesFlatImagesByTheirBrightness) {
     TestImage mask(160, 120, QVL_PAF_GRAY);
     image.Fill([level = level](int, int, int) { return level; });
     wanted.Fill([expected = expected](int, int, int) { return expected; });
-    ASSERT_EQ(CLAHE(nullptr, image.get(), image.get(), mask.get(), 2, 10, 4), QHDR_OK);
+    ASSERT_EQ(CLAHE(image.get(), image.get(), mask.get(), 2, 10, 4), QHDR_OK);
     EXPECT_TRUE(SameImages(wanted, image));
   }
 }
@@ -109,7 +109,7 @@ TEST(Clahe, ReportsMissingMemoryAndWritesNothing) {
   const int64_t blocks = LiveBlockCount();
   for (int n = 1; n <= 6; ++n) {
     FailAllocation(n);
-    EXPECT_EQ(CLAHE(nullptr, image.get(), image.get(), mask.get(), 2, 10, 4), QHDR_ERR_NO_MEMORY);
+    EXPECT_EQ(CLAHE(image.get(), image.get(), mask.get(), 2, 10, 4), QHDR_ERR_NO_MEMORY);
   }
   EXPECT_TRUE(SameImages(before, image));
   EXPECT_EQ(LiveBlockCount(), blocks);

@@ -75,7 +75,7 @@ void ExpectBicubic(uint32_t format) {
       return static_cast<int>(
           std::clamp<int64_t>((sum + (1 << (kShift - 1))) >> kShift, 0, kWhite));
     });
-    EXPECT_EQ(ResizeImageMT(nullptr, src.get(), dst.get(), &test.rect, 1), QHDR_OK);
+    EXPECT_EQ(ResizeImageMT(src.get(), dst.get(), &test.rect, 1), QHDR_OK);
     EXPECT_TRUE(SameImages(expected, dst));
   }
 }
@@ -106,7 +106,7 @@ void ExpectDoubled(uint32_t format, int white, int height) {
     return Midpoint([&](int row) { return doubled(x, row); }, y / 2, height, white);
   });
   const Rect all = {0, 0, 0, 0};
-  EXPECT_EQ(ResizeImageMT(nullptr, src.get(), dst.get(), &all, 1), QHDR_OK);
+  EXPECT_EQ(ResizeImageMT(src.get(), dst.get(), &all, 1), QHDR_OK);
   EXPECT_TRUE(SameImages(expected, dst));
 }
 
@@ -125,7 +125,7 @@ TEST(ResizeImageMT, CopiesWhatKeepsItsSize) {
     for (int y = 0; y < 4; ++y) {
       std::copy_n(src.bytes(0).row(5 + y) + 7 * bytes, 4 * bytes, expected.bytes(0).row(y));
     }
-    EXPECT_EQ(ResizeImageMT(nullptr, src.get(), dst.get(), &rect, 1), QHDR_OK);
+    EXPECT_EQ(ResizeImageMT(src.get(), dst.get(), &rect, 1), QHDR_OK);
     EXPECT_TRUE(SameImages(expected, dst));
   }
 }
@@ -135,17 +135,17 @@ TEST(ResizeImageMT, RefusesWithoutWriting) {
       untouched(12, 12, QVL_PAF_GRAY);
   src.FillNoise(4, 256);
   const Rect all = {0, 0, 20, 16}, narrow = {3, 0, 7, 16}, outside = {9, 0, 21, 12};
-  EXPECT_EQ(ResizeImageMT(nullptr, src.get(), dst.get(), nullptr, 1), QHDR_ERR_INVALID_PARAM);
-  EXPECT_EQ(ResizeImageMT(nullptr, src.get(), dst.get(), &all, 0), QHDR_ERR_INVALID_PARAM);
-  EXPECT_EQ(ResizeImageMT(nullptr, src.get(), dst.get(), &narrow, 1), QHDR_ERR_INVALID_PARAM);
-  EXPECT_EQ(ResizeImageMT(nullptr, src.get(), dst.get(), &outside, 1), QHDR_ERR_INVALID_PARAM);
-  EXPECT_EQ(ResizeImageMT(nullptr, colour.get(), dst.get(), &all, 1), QHDR_OK);
+  EXPECT_EQ(ResizeImageMT(src.get(), dst.get(), nullptr, 1), QHDR_ERR_INVALID_PARAM);
+  EXPECT_EQ(ResizeImageMT(src.get(), dst.get(), &all, 0), QHDR_ERR_INVALID_PARAM);
+  EXPECT_EQ(ResizeImageMT(src.get(), dst.get(), &narrow, 1), QHDR_ERR_INVALID_PARAM);
+  EXPECT_EQ(ResizeImageMT(src.get(), dst.get(), &outside, 1), QHDR_ERR_INVALID_PARAM);
+  EXPECT_EQ(ResizeImageMT(colour.get(), dst.get(), &all, 1), QHDR_OK);
   const int64_t blocks = LiveBlockCount();
   for (int failing = 1;; ++failing) {
     TestImage unused(12, 12, QVL_PAF_GRAY);
     FailAllocation(failing);
-    const int code = ResizeImageMT(nullptr, src.get(), unused.get(), &all, 1);
-    if (FailAllocation(0)) break;  // it needs no more allocations than that
+    const int code = ResizeImageMT(src.get(), unused.get(), &all, 1);
+    if (FailAllocation(0)) break;   // it needs no more allocations than that
     if (code == QHDR_OK) continue;  // only the pool was missing
     EXPECT_EQ(code, QHDR_ERR_NO_MEMORY);
     EXPECT_TRUE(SameImages(untouched, unused));

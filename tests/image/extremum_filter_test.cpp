@@ -38,12 +38,12 @@ TEST_P(RadiusFilter, FindsTheExtremumOfTheClippedWindow) {
   src.FillNoise(width, 256);
   for (const int workers : {1, 8}) {
     SetWorkerCount(workers);
-    EXPECT_EQ(maxfilter_radius(nullptr, src.data(), dst.data(), width, height, src.pitch(), r), 0);
+    EXPECT_EQ(maxfilter_radius(src.data(), dst.data(), width, height, src.pitch(), r), 0);
     EXPECT_TRUE(SamePixels(Reference(src, r, true), dst)) << workers << " workers";
   }
   SetWorkerCount(0);
   const auto minimum = Reference(src, r, false);
-  EXPECT_EQ(minfilter_radius(nullptr, src.data(), src.data(), width, height, src.pitch(), r), 0);
+  EXPECT_EQ(minfilter_radius(src.data(), src.data(), width, height, src.pitch(), r), 0);
   EXPECT_TRUE(SamePixels(minimum, src)) << "in place";
 }
 
@@ -57,10 +57,10 @@ INSTANTIATE_TEST_SUITE_P(, RadiusFilter,
 TEST(RadiusFilterLimits, LeavesTheDestinationWhenTheWindowIsLargerOrMemoryIsMissing) {
   TestPlane<uint8_t> src(15, 20), dst(15, 20), untouched(15, 20);
   src.FillNoise(1, 255);
-  EXPECT_EQ(maxfilter_radius(nullptr, src.data(), dst.data(), 15, 20, src.pitch(), 8), 0);
+  EXPECT_EQ(maxfilter_radius(src.data(), dst.data(), 15, 20, src.pitch(), 8), 0);
   for (int n = 1; n <= 3; ++n) {
     FailAllocation(n);
-    EXPECT_EQ(maxfilter_radius(nullptr, src.data(), dst.data(), 15, 20, src.pitch(), 1), 4);
+    EXPECT_EQ(maxfilter_radius(src.data(), dst.data(), 15, 20, src.pitch(), 1), 4);
   }
   EXPECT_TRUE(SamePixels(untouched, dst));
 }

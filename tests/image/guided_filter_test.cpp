@@ -98,12 +98,11 @@ TEST_P(GuidedFilterTest, AgreesWithItsDefinition) {
     SetWorkerCount(workers);
     TestImage dst(kWidth, kHeight, QVL_PAF_GRAY, 20);
     CopyPlane(dst->plane[0], dst->pitch[0], src->plane[0], src->pitch[0], kWidth, kHeight);
-    ASSERT_EQ(GuidedFilter(nullptr, guide.get(), src.get(), dst.get(), c.r, &c.area, c.eps),
-              QHDR_OK);
+    ASSERT_EQ(GuidedFilter(guide.get(), src.get(), dst.get(), c.r, &c.area, c.eps), QHDR_OK);
     EXPECT_TRUE(SamePixels(expected, dst.bytes(0))) << workers << " workers";
   }
   SetWorkerCount(0);
-  ASSERT_EQ(GuidedFilter(nullptr, guide.get(), src.get(), src.get(), c.r, &c.area, c.eps), QHDR_OK);
+  ASSERT_EQ(GuidedFilter(guide.get(), src.get(), src.get(), c.r, &c.area, c.eps), QHDR_OK);
   EXPECT_TRUE(SamePixels(expected, src.bytes(0))) << "in place";
 }
 
@@ -124,13 +123,13 @@ TEST_P(GuidedFilterTest, Gives16BitResultsAndCoefficients) {
       expected.at(x, y) = static_cast<int16_t>(value >> 10);
     }
   }
-  ASSERT_EQ(GuidedFilter16AB(nullptr, guide.data(), src.data(), a.data(), b.data(), kWidth, kHeight,
+  ASSERT_EQ(GuidedFilter16AB(guide.data(), src.data(), a.data(), b.data(), kWidth, kHeight,
                              guide.pitch(), src.pitch(), 0, 0, c.r, &c.area, c.eps),
             QHDR_OK);
   EXPECT_TRUE(SamePixels(expectedA, a));
   EXPECT_TRUE(SamePixels(expectedB, b));
-  ASSERT_EQ(GuidedFilter16(nullptr, guide.data(), src.data(), src.data(), kWidth, kHeight,
-                           guide.pitch(), src.pitch(), src.pitch(), c.r, &c.area, c.eps),
+  ASSERT_EQ(GuidedFilter16(guide.data(), src.data(), src.data(), kWidth, kHeight, guide.pitch(),
+                           src.pitch(), src.pitch(), c.r, &c.area, c.eps),
             QHDR_OK);
   EXPECT_TRUE(SamePixels(expected, src));
 }
@@ -149,7 +148,7 @@ TEST(GuidedFilter, ReportsMissingMemoryAndWritesNothing) {
   const int64_t blocks = LiveBlockCount();
   for (int n = 1; n <= 6; ++n) {
     FailAllocation(n);
-    EXPECT_EQ(GuidedFilter(nullptr, image.get(), image.get(), image.get(), 1, nullptr, 1),
+    EXPECT_EQ(GuidedFilter(image.get(), image.get(), image.get(), 1, nullptr, 1),
               QHDR_ERR_NO_MEMORY);
   }
   EXPECT_TRUE(SameImages(before, image));

@@ -128,8 +128,8 @@ TEST(SmoothLutByHist, KeepsLinesAndLevelsSteps) {
     line[i] = static_cast<uint8_t>(i);
     step[i] = i < 128 ? 50 : 200;
   }
-  ASSERT_EQ(SmoothLutByHist(nullptr, line, hist.data()), QHDR_OK);
-  ASSERT_EQ(SmoothLutByHist(nullptr, step, hist.data()), QHDR_OK);
+  ASSERT_EQ(SmoothLutByHist(line, hist.data()), QHDR_OK);
+  ASSERT_EQ(SmoothLutByHist(step, hist.data()), QHDR_OK);
   for (int i = 0; i < 256; ++i) EXPECT_EQ(line[i], i);
   EXPECT_EQ(step[0], 50);
   EXPECT_EQ(step[255], 200);
@@ -167,15 +167,15 @@ TEST(MatchHist16Image, MatchesLumaAndCopiesChroma) {
   ref.Fill([](int, int x, int) { return x < 3 ? 400 : 800; });
   TestImage p010(6, 4, QVL_PAF_P010_LSB), expected(6, 4, QVL_PAF_P010_LSB);
   expected.Fill([](int plane, int x, int) { return plane == 1 ? 300 + x : x < 3 ? 400 : 800; });
-  ASSERT_EQ(MatchHist16Image(nullptr, src.get(), ref.get(), p010.get(), 10), QHDR_OK);
+  ASSERT_EQ(MatchHist16Image(src.get(), ref.get(), p010.get(), 10), QHDR_OK);
   EXPECT_TRUE(SameImages(expected, p010));
 
   TestImage grey(6, 4, QVL_PAF_GRAY16);
-  ASSERT_EQ(MatchHist16Image(nullptr, src.get(), ref.get(), grey.get(), 10), QHDR_OK);
+  ASSERT_EQ(MatchHist16Image(src.get(), ref.get(), grey.get(), 10), QHDR_OK);
   EXPECT_TRUE(SamePixels(expected.bytes(0), grey.bytes(0)));
 
   TestImage untouched(6, 4, QVL_PAF_GRAY);
-  ASSERT_EQ(MatchHist16Image(nullptr, src.get(), ref.get(), untouched.get(), 10), QHDR_OK);
+  ASSERT_EQ(MatchHist16Image(src.get(), ref.get(), untouched.get(), 10), QHDR_OK);
   EXPECT_EQ(untouched.bytes(0).at(0, 0), 0);
 }
 
@@ -184,12 +184,12 @@ TEST(Histogram, ReportsMissingMemoryAndWritesNothing) {
   const int64_t blocks = LiveBlockCount();
   for (int n = 1; n <= 2; ++n) {
     FailAllocation(n);
-    EXPECT_EQ(MatchHist16Image(nullptr, src.get(), src.get(), dst.get(), 10), QHDR_ERR_NO_MEMORY);
+    EXPECT_EQ(MatchHist16Image(src.get(), src.get(), dst.get(), 10), QHDR_ERR_NO_MEMORY);
   }
   EXPECT_TRUE(SameImages(before, dst));
   uint8_t lut[256] = {9};
   FailAllocation(1);
-  EXPECT_EQ(SmoothLutByHist(nullptr, lut, Hist{}.data()), QHDR_ERR_NO_MEMORY);
+  EXPECT_EQ(SmoothLutByHist(lut, Hist{}.data()), QHDR_ERR_NO_MEMORY);
   EXPECT_EQ(lut[0], 9);
   EXPECT_EQ(LiveBlockCount(), blocks);
 }

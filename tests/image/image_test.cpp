@@ -42,8 +42,8 @@ constexpr Layout kLayouts[] = {
 TEST(CreateImage, LaysOutEveryFormat) {
   for (const Layout& layout : kLayouts) {
     SCOPED_TRACE(layout.format);
-    ImageGuard image(nullptr);
-    ASSERT_EQ(CreateImage(image.out(), 641, 481, layout.format, nullptr), QHDR_OK);
+    ImageGuard image;
+    ASSERT_EQ(CreateImage(image.out(), 641, 481, layout.format), QHDR_OK);
     Image record = {};
     int32_t rows[3];
     ASSERT_EQ(CalcPlaneLayout(&record, 641, 481, layout.format, rows), QHDR_OK);
@@ -61,13 +61,13 @@ TEST(CreateImage, RefusesWhatItCannotMake) {
   const int64_t blocks = LiveBlockCount();
   Image* image = nullptr;
   for (uint32_t format : {0x702, 0x804, 0xE83, 0xF03, 0x301, 0x609, 0x405, 0, 0x1201}) {
-    EXPECT_EQ(CreateImage(&image, 64, 64, format, nullptr), QHDR_ERR_UNSUPPORTED) << format;
+    EXPECT_EQ(CreateImage(&image, 64, 64, format), QHDR_ERR_UNSUPPORTED) << format;
     EXPECT_EQ(image, nullptr);
   }
-  EXPECT_EQ(CreateImage(&image, 40000, 40000, QVL_PAF_GRAY16, nullptr), QHDR_ERR_NO_MEMORY);
+  EXPECT_EQ(CreateImage(&image, 40000, 40000, QVL_PAF_GRAY16), QHDR_ERR_NO_MEMORY);
   for (int failing : {1, 2}) {
     FailAllocation(failing);
-    EXPECT_EQ(CreateImage(&image, 64, 64, QVL_PAF_NV12, nullptr), QHDR_ERR_NO_MEMORY);
+    EXPECT_EQ(CreateImage(&image, 64, 64, QVL_PAF_NV12), QHDR_ERR_NO_MEMORY);
     EXPECT_EQ(image, nullptr);
   }
   EXPECT_EQ(LiveBlockCount(), blocks);

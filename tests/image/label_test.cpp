@@ -25,13 +25,12 @@ struct Labelled {
 
 Labelled Label(TestPlane<uint8_t>& mask, int connectivity, int maxRegions) {
   LabelContext context;
-  EXPECT_EQ(InitLabeler(nullptr, &context, 0, 0, mask.width(), mask.height(), mask.pitch(), 0,
-                        maxRegions),
+  EXPECT_EQ(InitLabeler(&context, 0, 0, mask.width(), mask.height(), mask.pitch(), 0, maxRegions),
             QHDR_OK);
-  LabelComponents(nullptr, &context, mask.data(), connectivity, 255, true);
+  LabelComponents(&context, mask.data(), connectivity, 255, true);
   Labelled result = {{context.regions, context.regions + context.regionCount},
                      {context.labels, context.labels + mask.width() * mask.height()}};
-  FreeLabeler(nullptr, &context);
+  FreeLabeler(&context);
   return result;
 }
 
@@ -130,27 +129,25 @@ struct Cleaning {
   Picture after;
 };
 
-constexpr void* kHeap = nullptr;
-
 const Cleaning kCleanings[] = {
     {"EraseSmallBlobs",
      {"#########.....", "..............", ".....###......", ".....###......", ".....###......",
       "..............", "..........#..."},
      [](auto& mask, Image*) {
-       return EraseSmallBlobs(kHeap, mask.data(), mask.width(), mask.height(), mask.pitch(), 1);
+       return EraseSmallBlobs(mask.data(), mask.width(), mask.height(), mask.pitch(), 1);
      },
      {"......#.......", "..............", ".....###......", ".....###......", ".....###......",
       "..............", ".............."}},
     {"FillMaskGaps",
      {"##..##....", "##..##....", "..........", "..........", ".........#"},
      [](auto& mask, Image*) {
-       return FillMaskGaps(kHeap, mask.data(), mask.width(), mask.height(), mask.pitch(), 1);
+       return FillMaskGaps(mask.data(), mask.width(), mask.height(), mask.pitch(), 1);
      },
      {"######....", "##..##....", "..........", "..........", ".........#"}},
     {"RemoveSmallBlobsBuf",
      {"##..#..###", ".#..#....."},
      [](auto& mask, Image*) {
-       return RemoveSmallBlobsBuf(kHeap, mask.data(), mask.width(), mask.height(), mask.pitch(), 2);
+       return RemoveSmallBlobsBuf(mask.data(), mask.width(), mask.height(), mask.pitch(), 2);
      },
      {"##.....###", ".#........"}},
     {"KeepBlobsOverlapping",
@@ -158,18 +155,18 @@ const Cleaning kCleanings[] = {
      [](auto& mask, Image* image) {
        TestImage ref(mask.width(), mask.height(), QVL_PAF_GRAY, 30);
        ref.Fill([](int, int x, int y) { return x < 4 || (x == 5 && y == 1) ? 7 : 0; });
-       return KeepBlobsOverlapping(kHeap, image, ref.get(), 1);
+       return KeepBlobsOverlapping(image, ref.get(), 1);
      },
      {"##........", "##........"}},
     {"FillSmallHoles",
      {"############", "############", "##....######", "##....##...#", "##....######",
       "##....######", "############"},
-     [](auto&, Image* image) { return FillSmallHoles(kHeap, image, 1, 4); },
+     [](auto&, Image* image) { return FillSmallHoles(image, 1, 4); },
      {"############", "############", "############", "############", "############",
       "############", "############"}},
     {"FillSmallHolesKeepsLargeOnes",
      {"########", "##....##", "##....##", "##....##", "##....##", "########"},
-     [](auto&, Image* image) { return FillSmallHoles(kHeap, image, 1, 3); },
+     [](auto&, Image* image) { return FillSmallHoles(image, 1, 3); },
      {"########", "###..###", "##....##", "##....##", "###..###", "########"}},
 };
 
@@ -205,7 +202,7 @@ TEST(RemoveSmallBlobs, LooksAtAsManyRegionsAsTheMaskIsLarge) {
   // 32 dots in a column; a mask of this size has 15 labels.
   mask.Fill([](int, int x, int y) { return x == 9 && y % 2 == 0 ? 255 : 0; });
   expected.Fill([](int, int x, int y) { return x == 9 && y % 2 == 0 && y >= 30 ? 255 : 0; });
-  EXPECT_EQ(RemoveSmallBlobs(nullptr, mask.get(), 1), QHDR_OK);
+  EXPECT_EQ(RemoveSmallBlobs(mask.get(), 1), QHDR_OK);
   EXPECT_TRUE(SameImages(expected, mask));
 }
 

@@ -42,7 +42,7 @@ T Highest(std::vector<T> values) {
 }
 
 template <typename T>
-using Filter = int (*)(void*, const T*, T*, int, int, int, int);
+using Filter = int (*)(const T*, T*, int, int, int, int);
 
 template <typename T>
 void ExpectFilter(Filter<T> filter, int size, std::function<T(std::vector<T>)> rule) {
@@ -52,10 +52,10 @@ void ExpectFilter(Filter<T> filter, int size, std::function<T(std::vector<T>)> r
     src.FillNoise(width, 200);
     const auto expected = Reference(src, size, rule);
     SetWorkerCount(8);
-    EXPECT_EQ(filter(nullptr, src.data(), dst.data(), width, height, src.pitch(), 0), 0);
+    EXPECT_EQ(filter(src.data(), dst.data(), width, height, src.pitch(), 0), 0);
     SetWorkerCount(0);
     EXPECT_TRUE(SamePixels(expected, dst)) << width << " x " << height;
-    EXPECT_EQ(filter(nullptr, src.data(), src.data(), width, height, src.pitch(), 1), 0);
+    EXPECT_EQ(filter(src.data(), src.data(), width, height, src.pitch(), 1), 0);
     EXPECT_TRUE(SamePixels(expected, src)) << width << " x " << height << " in place";
   }
 }
@@ -89,7 +89,7 @@ TEST(RankFilter, Takes5x5MedianFromSortedRows) {
       {13, 14, 17, 6, 18, 22, 8, 19, 1, 20, 16, 3, 24, 9, 12, 15, 11, 25, 4, 7, 5, 21, 10, 2, 23}};
   for (const float* window : windows) {
     float out[25];
-    EXPECT_EQ(medianfilter_5x5(nullptr, window, out, 5, 5, 5, 1), 0);
+    EXPECT_EQ(medianfilter_5x5(window, out, 5, 5, 5, 1), 0);
     EXPECT_EQ(out[12], 12);
   }
 }
@@ -98,7 +98,7 @@ TEST(RankFilter, LeavesTheDestinationWithoutMemory) {
   TestPlane<uint8_t> src(9, 7), dst(9, 7), untouched(9, 7);
   src.Fill([](int, int) { return 5; });
   FailAllocation(1);
-  EXPECT_EQ(medianfilter_3x3(nullptr, src.data(), dst.data(), 9, 7, src.pitch(), 1), 4);
+  EXPECT_EQ(medianfilter_3x3(src.data(), dst.data(), 9, 7, src.pitch(), 1), 4);
   EXPECT_TRUE(SamePixels(untouched, dst));
 }
 

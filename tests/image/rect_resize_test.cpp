@@ -38,12 +38,12 @@ void ExpectScaled(uint32_t format) {
     }
   }
   Rect rect = {6, 5, 71, 50};
-  ASSERT_EQ(ImageResizeBasedRect(nullptr, nullptr, src.get(), dst.get(), &rect), QHDR_OK);
+  ASSERT_EQ(ImageResizeBasedRect(src.get(), dst.get(), &rect), QHDR_OK);
   ASSERT_EQ(rect.right, 6 + 56);
 
   TestImage luma(80, 61, format);
   if (format != QVL_PAF_P010_MSB) {
-    ASSERT_EQ(ResizeImageMT(nullptr, src.get(), luma.get(), &rect, 1), QHDR_OK);
+    ASSERT_EQ(ResizeImageMT(src.get(), luma.get(), &rect, 1), QHDR_OK);
     EXPECT_TRUE(SamePixels(luma.bytes(0), dst.bytes(0)));
   }
   for (int y = 0; y < 30; ++y) {
@@ -74,8 +74,8 @@ TEST(ImageResizeBasedRect, HighBitsAreScaledLikeLowOnes) {
   low.FillNoise(2, 1024);
   high.Fill([&](int plane, int x, int y) { return Row<uint16_t>(*low, plane, y)[x] << 6; });
   Rect rect = {4, 4, 36, 28}, sameRect = rect;
-  EXPECT_EQ(ImageResizeBasedRect(nullptr, nullptr, low.get(), lowDst.get(), &rect), QHDR_OK);
-  EXPECT_EQ(ImageResizeBasedRect(nullptr, nullptr, high.get(), highDst.get(), &sameRect), QHDR_OK);
+  EXPECT_EQ(ImageResizeBasedRect(low.get(), lowDst.get(), &rect), QHDR_OK);
+  EXPECT_EQ(ImageResizeBasedRect(high.get(), highDst.get(), &sameRect), QHDR_OK);
   expected.Fill([&](int plane, int x, int y) { return Row<uint16_t>(*lowDst, plane, y)[x] << 6; });
   EXPECT_TRUE(SameImages(expected, highDst));
 }
@@ -84,7 +84,7 @@ TEST(ImageResizeBasedRect, CopiesAWholeFrame) {
   TestImage src(40, 31, QVL_PAF_NV12), dst(40, 31, QVL_PAF_NV12);
   src.FillNoise(3, 256);
   Rect rect = {-2, 0, 44, 31};
-  EXPECT_EQ(ImageResizeBasedRect(nullptr, nullptr, src.get(), dst.get(), &rect), QHDR_OK);
+  EXPECT_EQ(ImageResizeBasedRect(src.get(), dst.get(), &rect), QHDR_OK);
   EXPECT_TRUE(SameImages(src, dst));
 }
 
@@ -94,19 +94,16 @@ TEST(ImageResizeBasedRect, RefusesWithoutWriting) {
     TestImage src(40, 30, format), dst(40, 30, format), untouched(40, 30, format);
     src.FillNoise(4, 256);
     Rect rect = {4, 4, 36, 28};
-    EXPECT_EQ(ImageResizeBasedRect(nullptr, nullptr, src.get(), dst.get(), &rect),
-              QHDR_ERR_UNSUPPORTED);
+    EXPECT_EQ(ImageResizeBasedRect(src.get(), dst.get(), &rect), QHDR_ERR_UNSUPPORTED);
     EXPECT_TRUE(SameImages(untouched, dst));
   }
   TestImage src(40, 30, QVL_PAF_NV12), dst(40, 30, QVL_PAF_NV12), untouched(40, 30, QVL_PAF_NV12);
   src.FillNoise(4, 256);
   Rect narrow = {4, 4, 8, 28};
-  EXPECT_EQ(ImageResizeBasedRect(nullptr, nullptr, src.get(), dst.get(), &narrow),
-            QHDR_ERR_INVALID_PARAM);
-  FailAllocation(3);
+  EXPECT_EQ(ImageResizeBasedRect(src.get(), dst.get(), &narrow), QHDR_ERR_INVALID_PARAM);
+  FailAllocation(2);
   Rect rect = {4, 4, 36, 28};
-  EXPECT_EQ(ImageResizeBasedRect(nullptr, nullptr, src.get(), dst.get(), &rect),
-            QHDR_ERR_NO_MEMORY);
+  EXPECT_EQ(ImageResizeBasedRect(src.get(), dst.get(), &rect), QHDR_ERR_NO_MEMORY);
   EXPECT_TRUE(SameImages(untouched, dst));
   EXPECT_EQ(LiveBlockCount(), blocks);
 }

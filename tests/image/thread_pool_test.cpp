@@ -30,7 +30,7 @@ void PassGate(void* argument) {
 
 TEST(TaskPool, RunsTasksAndIsWaitedForInAnyOrder) {
   const int64_t blocks = LiveBlockCount();
-  TaskPool* pool = Pool_Create(nullptr, 3);
+  TaskPool* pool = Pool_Create(3);
   ASSERT_NE(pool, nullptr);
   std::atomic<int> counter = 0;
   for (int round = 1; round <= 3; ++round) {
@@ -44,7 +44,7 @@ TEST(TaskPool, RunsTasksAndIsWaitedForInAnyOrder) {
 }
 
 TEST(TaskPool, Refuses33rdTaskInTheQueue) {
-  TaskPool* pool = Pool_Create(nullptr, 1);
+  TaskPool* pool = Pool_Create(1);
   ASSERT_NE(pool, nullptr);
   EXPECT_EQ(Pool_ThreadCount(pool), 1u);
   Gate gate;

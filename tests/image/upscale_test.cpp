@@ -70,8 +70,8 @@ TEST(ResizeNearestU8, PicksByTheShiftedCentre) {
         expected(sizes.to, sizes.to);
     src.Fill([](int x, int y) { return x + 10 * y; });
     expected.Fill([&](int x, int y) { return sizes.picked[x] + 10 * sizes.picked[y]; });
-    EXPECT_EQ(ResizeNearestU8(nullptr, src.data(), sizes.from, sizes.from, src.pitch(), dst.data(),
-                              sizes.to, sizes.to, dst.pitch()),
+    EXPECT_EQ(ResizeNearestU8(src.data(), sizes.from, sizes.from, src.pitch(), dst.data(), sizes.to,
+                              sizes.to, dst.pitch()),
               QHDR_OK);
     EXPECT_TRUE(SamePixels(expected, dst));
   }
@@ -83,9 +83,8 @@ TEST(ResizeNearestU8, WritesNothingWithoutMemory) {
   const int64_t blocks = LiveBlockCount();
   for (int failing : {1, 2}) {
     FailAllocation(failing);
-    EXPECT_EQ(
-        ResizeNearestU8(nullptr, src.data(), 4, 4, src.pitch(), dst.data(), 8, 8, dst.pitch()),
-        QHDR_ERR_NO_MEMORY);
+    EXPECT_EQ(ResizeNearestU8(src.data(), 4, 4, src.pitch(), dst.data(), 8, 8, dst.pitch()),
+              QHDR_ERR_NO_MEMORY);
   }
   EXPECT_EQ(LiveBlockCount(), blocks);
   EXPECT_TRUE(SamePixels(untouched, dst));

@@ -35,7 +35,7 @@ TEST(EnhanceBlueSky, BringsBrightColoursBackIntoRange) {
     FillPatch(&frame, c.luma, c.u, c.v);
     FillPatch(&before, c.luma, c.u, c.v);
     ref.Fill([&](int, int, int) { return c.ref; });
-    ASSERT_EQ(EnhanceBlueSky(nullptr, nullptr, frame.get(), ref.get(), 10), QHDR_OK);
+    ASSERT_EQ(EnhanceBlueSky(nullptr, frame.get(), ref.get(), 10), QHDR_OK);
     EXPECT_NEAR(Row<uint16_t>(*frame, 0, 200)[300], c.expected, 2);
     EXPECT_NEAR(Row<uint16_t>(*frame, 0, 50)[50], 400, 1);
     EXPECT_TRUE(SamePixels(before.bytes(1), frame.bytes(1)));
@@ -51,7 +51,7 @@ TEST(EnhanceBlueSky, NoMemoryLeavesTheFrame) {
   }
   for (int n = 1;; ++n) {
     FailAllocation(n);
-    const int code = EnhanceBlueSky(nullptr, nullptr, frame.get(), before.get(), 10);
+    const int code = EnhanceBlueSky(nullptr, frame.get(), before.get(), 10);
     if (FailAllocation(0)) break;
     ASSERT_EQ(code, QHDR_ERR_NO_MEMORY) << "allocation " << n;
     ASSERT_TRUE(SameImages(before, frame));
@@ -79,9 +79,8 @@ TEST(CalcHighlightDelta, SceneTypeChoosesTheColours) {
     quarter.Fill([&](int plane, int, int) { return plane == 0 ? 225 : plane == 1 ? c.u : c.v; });
     ref.Fill([&](int, int, int) { return c.ref; });
     bool needed = false;
-    ASSERT_EQ(
-        CalcHighlightDelta(nullptr, quarter.get(), ref.get(), c.sceneType, delta.get(), &needed),
-        QHDR_OK);
+    ASSERT_EQ(CalcHighlightDelta(quarter.get(), ref.get(), c.sceneType, delta.get(), &needed),
+              QHDR_OK);
     EXPECT_TRUE(needed);
     EXPECT_EQ(delta->plane[0][0], c.expected);
   }
@@ -95,8 +94,7 @@ TEST(CalcHighlightDelta, AFewPixelsDontCount) {
       return plane == 0 ? 225 : plane == 1 && y == 0 && x < bright ? 168 : 128;
     });
     bool needed = false;
-    ASSERT_EQ(CalcHighlightDelta(nullptr, quarter.get(), ref.get(), 0, delta.get(), &needed),
-              QHDR_OK);
+    ASSERT_EQ(CalcHighlightDelta(quarter.get(), ref.get(), 0, delta.get(), &needed), QHDR_OK);
     EXPECT_EQ(needed, bright == 4);
   }
 }
@@ -109,8 +107,8 @@ TEST(CalcChannelWhitePoints, IgnoresFewOutliers) {
   for (int i = 0; i < 3; ++i) three[i] = 400;
   for (int i = 0; i < 2; ++i) two[i] = 400;
   int max[] = {400, 400, 200};
-  ASSERT_EQ(CalcChannelWhitePoints(nullptr, two.data(), three.data(), flat.data(), kWidth, kHeight,
-                                   &max[0], &max[1], &max[2]),
+  ASSERT_EQ(CalcChannelWhitePoints(two.data(), three.data(), flat.data(), kWidth, kHeight, &max[0],
+                                   &max[1], &max[2]),
             QHDR_OK);
   EXPECT_EQ(max[0], 200);
   EXPECT_EQ(max[1], 400);

@@ -80,8 +80,8 @@ TEST(CalcDiffMap, SeesWhatMovedThroughTheExposures) {
         mask(400, 300, QVL_PAF_GRAY), strength(400, 300, QVL_PAF_GRAY);
     normal.Fill([](int plane, int x, int y) { return plane ? 128 : Scene(x, y, true); });
     low.Fill([&](int plane, int x, int y) { return plane ? 128 : Scene(x, y, !c.moved) * 2 / 5; });
-    ASSERT_EQ(CalcDiffMap(nullptr, normal.get(), low.get(), mask.get(), strength.get(), 4,
-                          {4, 9, 248, 200}, c.scene, nullptr),
+    ASSERT_EQ(CalcDiffMap(normal.get(), low.get(), mask.get(), strength.get(), 4, {4, 9, 248, 200},
+                          c.scene, nullptr),
               QHDR_OK);
     EXPECT_EQ(mask.bytes(0).at(240, 140), c.moved ? 255 : 0);
     EXPECT_EQ(mask.bytes(0).at(60, 60), 0);
@@ -110,9 +110,9 @@ TEST(CalcDiffMap, IgnoresWhatCannotBeJudged) {
       const bool moved = x >= 200 && x < 300 && y >= 100 && y < 200;
       return plane ? 128 : x < 200 || moved ? 24 : 72;
     });
-    ASSERT_EQ(CalcDiffMap(nullptr, normal.get(), low.get(), mask.get(), strength.get(), 4, c.lum, 0,
-                          &c.rect),
-              QHDR_OK);
+    ASSERT_EQ(
+        CalcDiffMap(normal.get(), low.get(), mask.get(), strength.get(), 4, c.lum, 0, &c.rect),
+        QHDR_OK);
     EXPECT_EQ(strength.bytes(0).at(250, 150) > 8, c.expected == 255);
   }
 }
@@ -123,9 +123,9 @@ TEST(DeghostDiffMap, SeesWhatMovedButNotBrightness) {
   a.Fill([](int, int x, int y) { return Scene(x, y, false); });
   brighter.Fill([](int, int x, int y) { return Scene(x, y, false) + 10; });
   moved.Fill([](int, int x, int y) { return Scene(x, y, true) + 10; });
-  ASSERT_EQ(DeghostDiffMap(nullptr, a.get(), brighter.get(), out.get()), QHDR_OK);
+  ASSERT_EQ(DeghostDiffMap(a.get(), brighter.get(), out.get()), QHDR_OK);
   EXPECT_TRUE(SameImages(none, out));
-  ASSERT_EQ(DeghostDiffMap(nullptr, a.get(), moved.get(), out.get()), QHDR_OK);
+  ASSERT_EQ(DeghostDiffMap(a.get(), moved.get(), out.get()), QHDR_OK);
   EXPECT_EQ(out.bytes(0).at(240, 140), 255);
   EXPECT_EQ(out.bytes(0).at(60, 60), 0);
   EXPECT_TRUE(out.bytes(0).GuardsIntact());

@@ -33,7 +33,7 @@ class ConstructDiffMask : public testing::Test {
     FillFlat(overMask_, overGhost);
     FillFlat(weight_, 77);
     const FlatHist hist;
-    ASSERT_EQ(construct_diffMask(nullptr, ref_.get(), frame_.get(), meanRef, meanFrame, hist.counts,
+    ASSERT_EQ(construct_diffMask(ref_.get(), frame_.get(), meanRef, meanFrame, hist.counts,
                                  hist.counts, bgr_.get(), bgr_.get(), weight_.get(), mask_.get(),
                                  diffMask_.get(), overMask_.get()),
               QHDR_OK);
@@ -92,8 +92,7 @@ TEST(AddOverGhost, AddsWhatTouchesAKnownGhost) {
   });
   ghosts.Fill([](int, int x, int y) { return x < 80 && x >= 40 && y < 100 && y >= 60 ? 255 : 0; });
   const FlatHist hist;
-  ASSERT_EQ(AddOverGhost(nullptr, ref.get(), over.get(), ghosts.get(), out.get(), hist.counts,
-                         hist.counts),
+  ASSERT_EQ(AddOverGhost(ref.get(), over.get(), ghosts.get(), out.get(), hist.counts, hist.counts),
             QHDR_OK);
   EXPECT_EQ(out.bytes(0).at(45, 65), 255);    // known before
   EXPECT_EQ(out.bytes(0).at(110, 110), 255);  // added

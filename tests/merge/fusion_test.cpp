@@ -36,8 +36,8 @@ struct Burst {
   Context Create(int mode, int sceneType = 0) {
     Image* const frames[] = {frame[0].get(), frame[1].get(), frame[2].get()};
     Image* const maps[] = {map[0].get(), map[1].get(), map[2].get()};
-    Context ctx(CreateFusionContext(nullptr, nullptr, frames, out.get(), maps, 2, 0, bitDepth, mode,
-                                    sceneType));
+    Context ctx(
+        CreateFusionContext(nullptr, frames, out.get(), maps, 2, 0, bitDepth, mode, sceneType));
     if (ctx) {
       ctx->refMapImage = portrait.get();
       ctx->maskImage = zigzag.get();
@@ -104,8 +104,8 @@ TEST(FusionContext, RefusedArguments) {
   const int64_t blocks = LiveBlockCount();
   for (const auto& c : cases) {
     burst.frame[0]->format = c.format;
-    const Context ctx(CreateFusionContext(nullptr, nullptr, frames, burst.out.get(), maps, 2,
-                                          c.maxLevels, c.bitDepth, c.mode, 0));
+    const Context ctx(CreateFusionContext(nullptr, frames, burst.out.get(), maps, 2, c.maxLevels,
+                                          c.bitDepth, c.mode, 0));
     EXPECT_EQ(ctx != nullptr, c.accepted) << c.format << " " << c.maxLevels << " " << c.bitDepth;
   }
   burst.frame[0]->format = QVL_PAF_NV12;
@@ -290,15 +290,15 @@ TEST(FusionAdjust, MatchesFlatAndClippedAreas) {
   TestPlane<int16_t> fused(kSide, kSide), reference(kSide, kSide), matched(kSide, kSide);
   fused.Fill([](int x, int y) { return x < kSide / 2 ? 800 : 500 + 10 * y + x; });
   reference.Fill([&](int x, int y) { return 2 * fused.at(x, y); });
-  ASSERT_EQ(MatchFusedToReference(nullptr, fused.data(), reference.data(), matched.data(), kSide,
-                                  kSide, fused.pitch()),
+  ASSERT_EQ(MatchFusedToReference(fused.data(), reference.data(), matched.data(), kSide, kSide,
+                                  fused.pitch()),
             QHDR_OK);
   EXPECT_TRUE(SamePixels(reference, matched, 150));
 
   fused.Fill([](int, int) { return 900; });
   reference.Fill([](int, int) { return 1500; });
-  ASSERT_EQ(MatchFusedToReference(nullptr, fused.data(), reference.data(), matched.data(), kSide,
-                                  kSide, fused.pitch()),
+  ASSERT_EQ(MatchFusedToReference(fused.data(), reference.data(), matched.data(), kSide, kSide,
+                                  fused.pitch()),
             QHDR_OK);
   EXPECT_TRUE(SamePixels(reference, matched));
 }

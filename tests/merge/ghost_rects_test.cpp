@@ -50,7 +50,7 @@ TEST(ScaleDiffImg, SortsGhostsByWhatIsBehindThem) {
   Paint(mask, {360, 10, 364, 14}, 255);  // too small
   GhostRectList bright = {}, others = {};
   int64_t flag = 0;
-  ASSERT_EQ(ScaleDiffImg(nullptr, mask.get(), norm.get(), &bright, &others, &flag), QHDR_OK);
+  ASSERT_EQ(ScaleDiffImg(mask.get(), norm.get(), &bright, &others, &flag), QHDR_OK);
   EXPECT_EQ(List(bright), Rects({{40, 40, 120, 120}}));
   EXPECT_EQ(List(others), Rects({{240, 200, 320, 280}}));
   EXPECT_EQ(flag, 1);
@@ -83,8 +83,8 @@ TEST(GhostRectsFromMask, SortsByOverlap) {
   Paint(mask, region, 255);
   for (const auto& c : cases) {
     GhostRectList separate = {}, overlapping = {};
-    ASSERT_EQ(GhostRectsFromMask(nullptr, mask.get(), &separate, &overlapping,
-                                 MakeList(c.reference), MakeList({{0, 0, 60, 60}})),
+    ASSERT_EQ(GhostRectsFromMask(mask.get(), &separate, &overlapping, MakeList(c.reference),
+                                 MakeList({{0, 0, 60, 60}})),
               QHDR_OK);
     EXPECT_EQ(List(overlapping), c.overlaps ? Rects({region}) : Rects());
     EXPECT_EQ(List(separate), c.overlaps ? Rects() : Rects({region}));
@@ -95,7 +95,7 @@ TEST(GhostRectsFromMask, StartsOverWhenTheListIsFull) {
   TestImage mask(100, 10, QVL_PAF_GRAY);
   for (int i = 0; i < 17; ++i) Paint(mask, {4 * i, 2, 4 * i + 2, 4}, 255);
   GhostRectList separate = {}, overlapping = {};
-  ASSERT_EQ(GhostRectsFromMask(nullptr, mask.get(), &separate, &overlapping, {}, {}), QHDR_OK);
+  ASSERT_EQ(GhostRectsFromMask(mask.get(), &separate, &overlapping, {}, {}), QHDR_OK);
   // Regions come from right to left.
   EXPECT_EQ(List(separate), Rects({{0, 0, 100, 10}, {0, 2, 2, 4}}));
 }
@@ -128,14 +128,14 @@ TEST(CalcHighGhostRect, FindsGhostsInFrontOfTheSky) {
   ref.Fill([&](int, int x, int y) { return y < 200 ? 255 : ground(x, y); });
   frame.Fill([&](int, int x, int y) { return y < 200 ? 130 : ground(x, y) / 2; });
   GhostRectList out = MakeList({{1, 2, 3, 4}});
-  ASSERT_EQ(calcHighGhostRect(nullptr, ref.get(), frame.get(), {}, &out), QHDR_OK);
+  ASSERT_EQ(calcHighGhostRect(ref.get(), frame.get(), {}, &out), QHDR_OK);
   EXPECT_EQ(List(out), Rects());
 
   // A bird flies from right to left.
   const Rect birds[] = {{440, 40, 540, 130}, {80, 40, 180, 130}};
   Paint(ref, birds[0], 40);
   Paint(frame, birds[1], 20);
-  ASSERT_EQ(calcHighGhostRect(nullptr, ref.get(), frame.get(), {}, &out), QHDR_OK);
+  ASSERT_EQ(calcHighGhostRect(ref.get(), frame.get(), {}, &out), QHDR_OK);
   ASSERT_EQ(out.count, 2);
   for (int i = 0; i < 2; ++i) {
     const Rect &rect = out.rects[i], &bird = birds[i];
@@ -147,7 +147,7 @@ TEST(CalcHighGhostRect, FindsGhostsInFrontOfTheSky) {
   // A frame that the transform takes out of the picture has nothing to compare.
   GlobalTransform away;
   away.t[0] = 5000;
-  ASSERT_EQ(calcHighGhostRect(nullptr, ref.get(), frame.get(), away, &out), QHDR_OK);
+  ASSERT_EQ(calcHighGhostRect(ref.get(), frame.get(), away, &out), QHDR_OK);
   EXPECT_EQ(List(out), Rects());
 }
 

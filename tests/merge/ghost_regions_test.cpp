@@ -24,7 +24,7 @@ class GhostRegions : public testing::Test {
     });
   }
   void Run(uint32_t scene = 0) {
-    ASSERT_EQ(SGR_BuildGhostMaps(nullptr, diffMap_.get(), norm_.get(), low_.get(), faces_.get(),
+    ASSERT_EQ(SGR_BuildGhostMaps(diffMap_.get(), norm_.get(), low_.get(), faces_.get(),
                                  portrait_.get(), {4, 9, 248, 200}, lowWeight_.get(), &high_,
                                  &others_, &giveUp_, 4, scene),
               QHDR_OK);

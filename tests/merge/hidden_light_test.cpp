@@ -31,7 +31,7 @@ TEST(FillHiddenLights, TakesTheLightAroundWhereTheReferenceClips) {
       return plane ? 128 : Inside(kWindow, x, y) ? 255 : 60;
     });
     low.Fill([](int plane, int x, int y) { return Low(plane, x, y, true); });
-    ASSERT_EQ(FillHiddenLights(nullptr, ref.get(), low.get()), QHDR_OK);
+    ASSERT_EQ(FillHiddenLights(ref.get(), low.get()), QHDR_OK);
     int worst = 0;
     for (int plane = 0; plane < 2; ++plane) {
       for (int y = 0; y < kHeight >> plane; ++y) {
@@ -69,7 +69,7 @@ TEST(FillHiddenLightsOfTwo, BringsBackTheTextureThatTheOtherFrameShows) {
     };
     fill(low, kLight, &kFigure);
     fill(lowest, kLowLight, &kOther);
-    ASSERT_EQ(FillHiddenLightsOfTwo(nullptr, ref.get(), low.get(), lowest.get()), QHDR_OK);
+    ASSERT_EQ(FillHiddenLightsOfTwo(ref.get(), low.get(), lowest.get()), QHDR_OK);
     for (const auto& [image, light, figure] :
          {std::tuple{&low, kLight, &kFigure}, std::tuple{&lowest, kLowLight, &kOther}}) {
       // Below the window the figures stay: there the reference shows the wall.
@@ -94,8 +94,7 @@ TEST(TakeFigures, DarkensWhatTheReferenceShowsAndKeepsLights) {
     });
     low.Fill([=](int plane, int, int) { return unit * (plane ? 128 : kLight); });
     ghosts.Fill([](int, int, int y) { return y < 100 ? 255 : 0; });
-    ASSERT_EQ(TakeFigures(nullptr, ref.get(), low.get(), ghosts.get(), {20, 10, 180, 140}, darken),
-              QHDR_OK);
+    ASSERT_EQ(TakeFigures(ref.get(), low.get(), ghosts.get(), {20, 10, 180, 140}, darken), QHDR_OK);
     const auto at = [&](int plane, int x, int y) {
       return unit == 1 ? Row<uint8_t>(*low.get(), plane, y)[x]
                        : Row<uint16_t>(*low.get(), plane, y)[x];

@@ -48,7 +48,7 @@ TEST(CalcLumTorrent, FindsWhereTheExposuresCanBeCompared) {
     }
     const Rect rect = {8, 0, 72, pixel / 64};
     LumTorrent lum = {1, 2, 3, 4};
-    ASSERT_EQ(CalcLumTorrent(nullptr, normal.get(), low.get(), &lum, 8, &rect), QHDR_OK);
+    ASSERT_EQ(CalcLumTorrent(normal.get(), low.get(), &lum, 8, &rect), QHDR_OK);
     EXPECT_EQ(lum.darkLevel, c.expected.darkLevel);
     EXPECT_EQ(lum.darkMean, c.expected.darkMean);
     EXPECT_EQ(lum.highLevel, c.expected.highLevel);
@@ -76,14 +76,13 @@ TEST(CalcBinnedDiffMap, LeavesOutWhatClips) {
     a.Fill([&](int, int x, int y) { return x + y == 0 ? c.a : y < 10 ? 100 : 244; });
     b.Fill([&](int, int x, int y) { return x + y == 0 ? c.b : y < 10 ? 150 : 200; });
     matched.Fill([&](int, int x, int y) { return x + y == 0 ? c.matched : 100; });
-    ASSERT_EQ(CalcBinnedDiffMap(nullptr, a.get(), b.get(), matched.get(), out.get(),
-                                BinnedDiff::kDifference),
-              QHDR_OK);
+    ASSERT_EQ(
+        CalcBinnedDiffMap(a.get(), b.get(), matched.get(), out.get(), BinnedDiff::kDifference),
+        QHDR_OK);
     EXPECT_EQ(out.bytes(0).at(0, 0), c.difference);
     EXPECT_EQ(out.bytes(0).at(1, 0), 0);
-    ASSERT_EQ(
-        CalcBinnedDiffMap(nullptr, a.get(), b.get(), matched.get(), out.get(), BinnedDiff::kMask),
-        QHDR_OK);
+    ASSERT_EQ(CalcBinnedDiffMap(a.get(), b.get(), matched.get(), out.get(), BinnedDiff::kMask),
+              QHDR_OK);
     EXPECT_EQ(out.bytes(0).at(0, 0), c.mask);
     EXPECT_TRUE(out.bytes(0).GuardsIntact());
   }

@@ -7,8 +7,7 @@ namespace {
 struct Planes {
   Planes() : base(37, 29), other(37, 29), map(37, 29) {}
   int Fuse() {
-    return MultiResolutionFusion16(nullptr, base.data(), other.data(), map.data(), 37, 29,
-                                   base.pitch(), 12);
+    return MultiResolutionFusion16(base.data(), other.data(), map.data(), 37, 29, base.pitch(), 12);
   }
   TestPlane<int16_t> base, other, map;
 };

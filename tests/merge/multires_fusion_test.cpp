@@ -21,10 +21,10 @@ struct Burst {
   }
 
   int FuseLuma() {
-    return MultiResFusionY(nullptr, nullptr, frames, out.get(), kRoles, ghost.get(), zigzag.get());
+    return MultiResFusionY(nullptr, frames, out.get(), kRoles, ghost.get(), zigzag.get());
   }
   int FuseChroma() {
-    return MultiResFusionUV(nullptr, nullptr, frames, out.get(), kRoles, ghost.get(), zigzag.get(),
+    return MultiResFusionUV(nullptr, frames, out.get(), kRoles, ghost.get(), zigzag.get(),
                             portrait.get());
   }
 

@@ -51,102 +51,96 @@ const struct {
 } kStages[] = {
     {"CalcDiffMap",
      [](Images& i) {
-       return CalcDiffMap(nullptr, i.small.get(), i.smallDark.get(), i.out.get(), i.out2.get(), 4,
-                          kLum, 1, nullptr);
+       return CalcDiffMap(i.small.get(), i.smallDark.get(), i.out.get(), i.out2.get(), 4, kLum, 1,
+                          nullptr);
      }},
     {"DeghostDiffMap",
-     [](Images& i) {
-       return DeghostDiffMap(nullptr, i.small.get(), i.smallDark.get(), i.out.get());
-     }},
+     [](Images& i) { return DeghostDiffMap(i.small.get(), i.smallDark.get(), i.out.get()); }},
     {"ScaleDiffImg",
      [](Images& i) {
-       return ScaleDiffImg(nullptr, i.mask.get(), i.small.get(), &i.rects, &i.others, &i.flag);
+       return ScaleDiffImg(i.mask.get(), i.small.get(), &i.rects, &i.others, &i.flag);
      }},
     {"GhostRectsFromMask",
-     [](Images& i) {
-       return GhostRectsFromMask(nullptr, i.mask.get(), &i.rects, &i.others, {}, {});
-     }},
+     [](Images& i) { return GhostRectsFromMask(i.mask.get(), &i.rects, &i.others, {}, {}); }},
     {"calcHighGhostRect",
-     [](Images& i) {
-       return calcHighGhostRect(nullptr, i.small.get(), i.smallDark.get(), {}, &i.rects);
-     }},
+     [](Images& i) { return calcHighGhostRect(i.small.get(), i.smallDark.get(), {}, &i.rects); }},
     {"SGR_BuildGhostMaps",
      [](Images& i) {
-       return SGR_BuildGhostMaps(nullptr, i.mask.get(), i.small.get(), i.smallDark.get(),
-                                 i.mask.get(), i.out.get(), kLum, i.out2.get(), &i.rects, &i.others,
-                                 &i.flag, 4, 0);
+       return SGR_BuildGhostMaps(i.mask.get(), i.small.get(), i.smallDark.get(), i.mask.get(),
+                                 i.out.get(), kLum, i.out2.get(), &i.rects, &i.others, &i.flag, 4,
+                                 0);
      }},
     {"AddOverGhost",
      [](Images& i) {
-       return AddOverGhost(nullptr, i.small.get(), i.smallDark.get(), i.mask.get(), i.out.get(),
-                           i.hist, i.hist);
+       return AddOverGhost(i.small.get(), i.smallDark.get(), i.mask.get(), i.out.get(), i.hist,
+                           i.hist);
      }},
     {"construct_diffMask",
      [](Images& i) {
-       return construct_diffMask(nullptr, i.small.get(), i.smallDark.get(), 90, 200, i.hist, i.hist,
+       return construct_diffMask(i.small.get(), i.smallDark.get(), 90, 200, i.hist, i.hist,
                                  i.bgr.get(), i.bgr.get(), i.out.get(), i.out2.get(), i.mask.get(),
                                  i.mask.get());
      }},
     {"RepairWarpByRef",
      [](Images& i) {
-       return RepairWarpByRef(nullptr, i.dark.get(), i.frame.get(), i.mask.get(), i.offsets.data(),
+       return RepairWarpByRef(i.dark.get(), i.frame.get(), i.mask.get(), i.offsets.data(),
                               i.offsets.data(), 16, i.hist, i.hist);
      }},
     {"RepairWarpByRefBGR",
      [](Images& i) {
-       return RepairWarpByRefBGR(nullptr, i.dark.get(), i.frame.get(), i.mask.get(),
-                                 i.offsets.data(), i.offsets.data(), 16);
+       return RepairWarpByRefBGR(i.dark.get(), i.frame.get(), i.mask.get(), i.offsets.data(),
+                                 i.offsets.data(), 16);
      }},
     {"FillHiddenLights",
      [](Images& i) {
        i.frame.Fill([](int plane, int x, int) { return plane || x < 99 ? 128 : 255; });
        i.dark.Fill([](int plane, int x, int) { return plane ? 128 : x < 160 ? 60 : 20; });
-       return FillHiddenLights(nullptr, i.frame.get(), i.dark.get());
+       return FillHiddenLights(i.frame.get(), i.dark.get());
      }},
     {"FillHiddenLightsOfTwo",
      [](Images& i) {
        i.frame.Fill([](int plane, int x, int) { return plane || x < 99 ? 128 : 255; });
        i.dark.Fill([](int plane, int x, int) { return plane ? 128 : x < 160 ? 60 : 20; });
        i.work.Fill([](int plane, int, int) { return plane ? 128 : 60; });
-       return FillHiddenLightsOfTwo(nullptr, i.frame.get(), i.dark.get(), i.work.get());
+       return FillHiddenLightsOfTwo(i.frame.get(), i.dark.get(), i.work.get());
      }},
     {"TakeFigures",
      [](Images& i) {
-       return TakeFigures(nullptr, i.frame.get(), i.dark.get(), i.mask.get(), kRect, i.lut);
+       return TakeFigures(i.frame.get(), i.dark.get(), i.mask.get(), kRect, i.lut);
      }},
     {"HighGhostBlend",
      [](Images& i) {
-       return HighGhostBlend(nullptr, i.frame.get(), i.dark.get(), i.frame.get(), i.dark.get(),
-                             i.work.get(), i.mask.get(), i.lut, nullptr, nullptr, 16);
+       return HighGhostBlend(i.frame.get(), i.dark.get(), i.frame.get(), i.dark.get(), i.work.get(),
+                             i.mask.get(), i.lut, nullptr, nullptr, 16);
      }},
     {"High_BlendNormImgRectMask",
      [](Images& i) {
-       return High_BlendNormImgRectMask(nullptr, i.frame.get(), i.dark.get(), i.mask.get(),
-                                        i.mask.get(), i.cut.get(), kRect, kLum);
+       return High_BlendNormImgRectMask(i.frame.get(), i.dark.get(), i.mask.get(), i.mask.get(),
+                                        i.cut.get(), kRect, kLum);
      }},
     {"High_BlendNormImgRect_10Bit",
      [](Images& i) {
-       return High_BlendNormImgRect_10Bit(nullptr, i.frame10.get(), i.dark10.get(), i.mask.get(),
+       return High_BlendNormImgRect_10Bit(i.frame10.get(), i.dark10.get(), i.mask.get(),
                                           i.cut10.get(), kRect, kLum, 10);
      }},
     {"NoHigh_BlendLowImgRect",
      [](Images& i) {
-       return NoHigh_BlendLowImgRect(nullptr, i.frame.get(), i.dark.get(), i.mask.get(),
-                                     i.cut.get(), kRect, kLum, 0);
+       return NoHigh_BlendLowImgRect(i.frame.get(), i.dark.get(), i.mask.get(), i.cut.get(), kRect,
+                                     kLum, 0);
      }},
     {"NoHigh_BlendLowImgRect_10Bit",
      [](Images& i) {
-       return NoHigh_BlendLowImgRect_10Bit(nullptr, i.frame10.get(), i.dark10.get(), i.mask.get(),
+       return NoHigh_BlendLowImgRect_10Bit(i.frame10.get(), i.dark10.get(), i.mask.get(),
                                            i.cut10.get(), kRect, kLum, 0, 10);
      }},
     {"OverRegionAlignBlend",
      [](Images& i) {
-       return OverRegionAlignBlend(nullptr, i.dark.get(), i.frame.get(), i.mask.get(), kRect,
-                                   i.hist, i.hist, OverRegionPass::kAlign, i.work.get());
+       return OverRegionAlignBlend(i.dark.get(), i.frame.get(), i.mask.get(), kRect, i.hist, i.hist,
+                                   OverRegionPass::kAlign, i.work.get());
      }},
     {"ZigzagMask",
      [](Images& i) {
-       return ZigzagMask(nullptr, i.frame.get(), i.quarter.get(), 2, i.out.get(), i.work.get());
+       return ZigzagMask(i.frame.get(), i.quarter.get(), 2, i.out.get(), i.work.get());
      }},
 };
 

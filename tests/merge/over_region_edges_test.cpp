@@ -30,7 +30,7 @@ TEST(OverEdge, RingsLargeBrightAreas) {
     const bool small = x >= 80 && x < 84 && y >= 40 && y < 44;  // w * h / 500 pixels
     return large || small ? 240 : 239;
   });
-  ASSERT_EQ(OverEdge(nullptr, image.get(), out.get()), QHDR_OK);
+  ASSERT_EQ(OverEdge(image.get(), out.get()), QHDR_OK);
   for (const auto& [x, expected] : {std::pair{17, 0},
                                     {18, 255},
                                     {21, 255},
@@ -51,7 +51,7 @@ TEST(ZigzagMask, MarksEdgesWithTheBrightestLumaAround) {
   frame.Fill([](int plane, int x, int y) {
     return !plane && x >= 64 && x < 192 && y >= 64 && y < 160 ? 250 : 100;
   });
-  ASSERT_EQ(ZigzagMask(nullptr, frame.get(), small.get(), 2, out.get(), scratch.get()), QHDR_OK);
+  ASSERT_EQ(ZigzagMask(frame.get(), small.get(), 2, out.get(), scratch.get()), QHDR_OK);
   EXPECT_EQ(out.bytes(0).at(68, 112), 250);
   EXPECT_EQ(out.bytes(0).at(63, 112), 250);
   EXPECT_EQ(out.bytes(0).at(60, 112), 100);

@@ -36,8 +36,8 @@ class OverRegion : public testing::Test {
     return x >= 240 - margin && x < 304 + margin && y >= 176 - margin && y < 240 + margin;
   }
   int Run(OverRegionPass pass) {
-    return OverRegionAlignBlend(nullptr, normal_.get(), over_.get(), mask_.get(), kRect,
-                                histNormal_, histOver_, pass, work_.get());
+    return OverRegionAlignBlend(normal_.get(), over_.get(), mask_.get(), kRect, histNormal_,
+                                histOver_, pass, work_.get());
   }
   TestImage normal_{kWidth, kHeight, QVL_PAF_NV12}, over_{kWidth, kHeight, QVL_PAF_NV12},
       mask_{kWidth, kHeight, QVL_PAF_NV12}, work_{kWidth, kHeight, QVL_PAF_NV12};

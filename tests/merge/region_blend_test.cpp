@@ -35,16 +35,15 @@ class RegionBlend : public testing::TestWithParam<bool> {
   int Luma(TestImage& image, int x, int y) const { return Sample(image, x, y) / scale_; }
   int RepairNormal(const Image* keepMask) {
     if (tenBit_) {
-      return keepMask ? High_BlendNormImgRectMask_10Bit(nullptr, normal_.get(), low_.get(),
-                                                        ghosts_.get(), keepMask, out_.get(), kRect,
-                                                        kLum, 10)
-                      : High_BlendNormImgRect_10Bit(nullptr, normal_.get(), low_.get(),
-                                                    ghosts_.get(), out_.get(), kRect, kLum, 10);
+      return keepMask ? High_BlendNormImgRectMask_10Bit(normal_.get(), low_.get(), ghosts_.get(),
+                                                        keepMask, out_.get(), kRect, kLum, 10)
+                      : High_BlendNormImgRect_10Bit(normal_.get(), low_.get(), ghosts_.get(),
+                                                    out_.get(), kRect, kLum, 10);
     }
-    return keepMask ? High_BlendNormImgRectMask(nullptr, normal_.get(), low_.get(), ghosts_.get(),
-                                                keepMask, out_.get(), kRect, kLum)
-                    : High_BlendNormImgRect(nullptr, normal_.get(), low_.get(), ghosts_.get(),
-                                            out_.get(), kRect, kLum);
+    return keepMask ? High_BlendNormImgRectMask(normal_.get(), low_.get(), ghosts_.get(), keepMask,
+                                                out_.get(), kRect, kLum)
+                    : High_BlendNormImgRect(normal_.get(), low_.get(), ghosts_.get(), out_.get(),
+                                            kRect, kLum);
   }
 
   const bool tenBit_ = GetParam();
@@ -89,11 +88,11 @@ TEST_P(RegionBlend, LeavesPicturesWithoutGhostsAlone) {
 }
 
 TEST_P(RegionBlend, CopiesTheObjectIntoTheLowFrame) {
-  const int result =
-      tenBit_ ? NoHigh_BlendLowImgRect_10Bit(nullptr, normal_.get(), low_.get(), ghosts_.get(),
-                                             out_.get(), kRect, kLum, 0, 10)
-              : NoHigh_BlendLowImgRect(nullptr, normal_.get(), low_.get(), ghosts_.get(),
-                                       out_.get(), kRect, kLum, 0);
+  const int result = tenBit_
+                         ? NoHigh_BlendLowImgRect_10Bit(normal_.get(), low_.get(), ghosts_.get(),
+                                                        out_.get(), kRect, kLum, 0, 10)
+                         : NoHigh_BlendLowImgRect(normal_.get(), low_.get(), ghosts_.get(),
+                                                  out_.get(), kRect, kLum, 0);
   ASSERT_EQ(result, QHDR_OK);
   // The object is the brightest there is, in the low frame's levels too.
   EXPECT_GT(Luma(out_, 160, 160), Ground(192, 192) * 2 / 5 + 5);
@@ -112,14 +111,14 @@ TEST(MatchLumByBGR, LeavesGhostsAndBrightColoursOut) {
   src.Fill([&](int plane, int x, int y) { return plane ? 128 : x < 32 ? ground(x, y) : 250; });
   ref.Fill([&](int plane, int x, int y) { return plane ? 128 : x < 32 ? 2 * ground(x, y) : 5; });
   mask.Fill([](int, int x, int) { return x < 32 ? 0 : 255; });
-  ASSERT_EQ(matchLumByBGR(nullptr, src.get(), ref.get(), dst.get(), mask.get()), QHDR_OK);
+  ASSERT_EQ(matchLumByBGR(src.get(), ref.get(), dst.get(), mask.get()), QHDR_OK);
   for (int x = 0; x < 32; ++x) {
     ASSERT_NEAR(dst.bytes(0).at(x, 10), ref.bytes(0).at(x, 10), 8);
     ASSERT_EQ(dst.bytes(1).at(x, 5), 128);  // neutral stays neutral
   }
   // With every pixel excluded there is nothing to go by.
   mask.Fill([](int, int, int) { return 128; });
-  EXPECT_EQ(matchLumByBGR(nullptr, src.get(), ref.get(), dst.get(), mask.get()), QHDR_OK);
+  EXPECT_EQ(matchLumByBGR(src.get(), ref.get(), dst.get(), mask.get()), QHDR_OK);
 }
 
 TEST(MatchLumByBGR, NeedsAllItsMemory) {
@@ -127,7 +126,7 @@ TEST(MatchLumByBGR, NeedsAllItsMemory) {
       mask(64, 32, QVL_PAF_GRAY);
   for (int allocation = 1;; ++allocation) {
     FailAllocation(allocation);
-    const int result = matchLumByBGR_10Bit(nullptr, src.get(), src.get(), dst.get(), mask.get());
+    const int result = matchLumByBGR_10Bit(src.get(), src.get(), dst.get(), mask.get());
     if (FailAllocation(0)) break;  // it needs no more than this
     EXPECT_EQ(result, QHDR_ERR_NO_MEMORY) << "allocation " << allocation;
   }

@@ -6,9 +6,9 @@
 namespace {
 
 int Rescale(TestPlane<int16_t>* dst, TestPlane<int16_t>* src, float offset = 0.5f) {
-  return rescale_fixpoint(nullptr, dst->data(), dst->width(), dst->height(), dst->pitch(),
-                          src->data(), src->width(), src->height(), src->pitch(), offset, offset,
-                          offset, offset, 8);
+  return rescale_fixpoint(dst->data(), dst->width(), dst->height(), dst->pitch(), src->data(),
+                          src->width(), src->height(), src->pitch(), offset, offset, offset, offset,
+                          8);
 }
 
 TEST(Rescale, InterpolatesBetweenCentres) {

@@ -30,8 +30,7 @@ TEST(ReduceOffsetMask, KeepsSmallDifferencesNearUnevenMotionOnly) {
     diff.Fill([&](int, int, int) { return c.difference; });
     Motion motion;
     motion.Jump(1, 1, c.jump).Jump(4, 4, 2);
-    ASSERT_EQ(ReduceOffsetMask(nullptr, diff.get(), motion.x.data(), motion.y.data(), kBlock),
-              QHDR_OK);
+    ASSERT_EQ(ReduceOffsetMask(diff.get(), motion.x.data(), motion.y.data(), kBlock), QHDR_OK);
     EXPECT_EQ(diff.bytes(0).at(20, 20), c.near);
     EXPECT_EQ(diff.bytes(0).at(90, 90), c.far);
   }
@@ -68,9 +67,9 @@ TEST_F(WarpRepair, BringsTornPlacesBackToTheReference) {
       Motion motion;
       motion.Jump(3, 3, 40);
       const int result =
-          byColor ? RepairWarpByRefBGR(nullptr, image.get(), ref_.get(), mask_.get(),
-                                       motion.x.data(), motion.y.data(), kBlock)
-                  : RepairWarpByRef(nullptr, image.get(), ref_.get(), mask_.get(), motion.x.data(),
+          byColor ? RepairWarpByRefBGR(image.get(), ref_.get(), mask_.get(), motion.x.data(),
+                                       motion.y.data(), kBlock)
+                  : RepairWarpByRef(image.get(), ref_.get(), mask_.get(), motion.x.data(),
                                     motion.y.data(), kBlock, hist_, hist_);
       ASSERT_EQ(result, QHDR_OK);
       if (masked) {
@@ -90,8 +89,8 @@ TEST_F(WarpRepair, TrustsEvenMotion) {
   TestImage image(kSide, kSide, QVL_PAF_NV12);
   ASSERT_EQ(CopyImage(image.get(), warped_.get()), QHDR_OK);
   Motion motion;
-  ASSERT_EQ(RepairWarpByRef(nullptr, image.get(), ref_.get(), mask_.get(), motion.x.data(),
-                            motion.y.data(), kBlock, hist_, hist_),
+  ASSERT_EQ(RepairWarpByRef(image.get(), ref_.get(), mask_.get(), motion.x.data(), motion.y.data(),
+                            kBlock, hist_, hist_),
             QHDR_OK);
   EXPECT_TRUE(SameImages(warped_, image));
 }
@@ -121,8 +120,8 @@ TEST(HighGhostBlend, ReplacesWhatDiffers) {
     fill(mask, c.mask);
     uint8_t lut[256];
     for (int i = 0; i < 256; ++i) lut[i] = static_cast<uint8_t>(i);
-    ASSERT_EQ(HighGhostBlend(nullptr, a.get(), b.get(), matched.get(), d.get(), e.get(), mask.get(),
-                             lut, nullptr, nullptr, kBlock),
+    ASSERT_EQ(HighGhostBlend(a.get(), b.get(), matched.get(), d.get(), e.get(), mask.get(), lut,
+                             nullptr, nullptr, kBlock),
               QHDR_OK);
     EXPECT_EQ(d.bytes(0).at(16, 16), c.expectedLow);
     EXPECT_EQ(e.bytes(0).at(16, 16), c.expectedSecond);
@@ -138,7 +137,7 @@ TEST(MaskLutBlend, FollowsTheMask) {
   dst.Fill([](int, int, int) { return 10; });
   mask.Fill([&](int, int x, int) { return kMask[x]; });
   expected.Fill([&](int plane, int x, int) { return plane ? 10 : kMixed[x]; });
-  EXPECT_EQ(MaskLutBlend(nullptr, src.get(), dst.get(), mask.get()), QHDR_OK);
+  EXPECT_EQ(MaskLutBlend(src.get(), dst.get(), mask.get()), QHDR_OK);
   EXPECT_TRUE(SameImages(expected, dst));
 }
 

@@ -10,7 +10,7 @@
 namespace {
 
 struct Destroy {
-  void operator()(FeatureTracker* tracker) const { DestroyFeatureTracker(nullptr, tracker); }
+  void operator()(FeatureTracker* tracker) const { DestroyFeatureTracker(tracker); }
 };
 using TrackerPtr = std::unique_ptr<FeatureTracker, Destroy>;
 
@@ -28,7 +28,7 @@ TEST(FeatureTracker, SpreadsFeaturesOverTheGrid) {
   Draw(&image, 0, 0);
   float x[64], y[64];
   // The larger count goes along the longer side, whatever the order.
-  const TrackerPtr tracker(CreateFeatureTracker(nullptr, image.get(), 4, 5, 2, 64, x, y));
+  const TrackerPtr tracker(CreateFeatureTracker(image.get(), 4, 5, 2, 64, x, y));
   ASSERT_TRUE(tracker);
   EXPECT_GT(tracker->count, 25);
   EXPECT_LE(tracker->count, 40);
@@ -42,7 +42,7 @@ TEST(FeatureTracker, SpreadsFeaturesOverTheGrid) {
     for (int count : row) EXPECT_LE(count, 2);
   }
 
-  const TrackerPtr full(CreateFeatureTracker(nullptr, image.get(), 4, 5, 2, 7, nullptr, nullptr));
+  const TrackerPtr full(CreateFeatureTracker(image.get(), 4, 5, 2, 7, nullptr, nullptr));
   EXPECT_EQ(full->count, 7);
 }
 
@@ -57,8 +57,7 @@ TEST(FeatureTracker, ScoresAndDescribesToTheBit) {
       {0xbc9ae372d862b5b0, 0x61bb718e39ab355f, 0x4e5db8b650e0b92f, 0xf2496c9fc533b04f}};
   TestImage image(80, 60, QVL_PAF_GRAY);
   image.FillNoise(11, 256);
-  const TrackerPtr tracker(
-      CreateFeatureTracker(nullptr, image.get(), 3, 2, 3, 14, nullptr, nullptr));
+  const TrackerPtr tracker(CreateFeatureTracker(image.get(), 3, 2, 3, 14, nullptr, nullptr));
   ASSERT_EQ(tracker->count, 14);
   for (int i = 0; i < 14; ++i) {
     EXPECT_EQ(tracker->x[i], kCorners[i][0]);
@@ -74,7 +73,7 @@ TEST(FeatureTracker, FollowsMotionBetweenPixels) {
   TestImage reference(kWidth, kHeight, QVL_PAF_NV12), frame(kWidth, kHeight, QVL_PAF_NV12);
   Draw(&reference, 0, 0);
   const TrackerPtr tracker(
-      CreateFeatureTrackerN(nullptr, reference.get(), 5, 4, 5, 128, 2, nullptr, nullptr));
+      CreateFeatureTrackerN(reference.get(), 5, 4, 5, 128, 2, nullptr, nullptr));
   ASSERT_TRUE(tracker);
 
   // The reference itself: nothing moves or differs.
@@ -105,8 +104,7 @@ TEST(FeatureTracker, AdoptsAFrameAsReference) {
   TestImage reference(kWidth, kHeight, QVL_PAF_NV12), frame(kWidth, kHeight, QVL_PAF_NV12);
   Draw(&reference, 0, 0);
   Draw(&frame, 5, 4);
-  const TrackerPtr tracker(
-      CreateFeatureTracker(nullptr, reference.get(), 5, 4, 5, 128, nullptr, nullptr));
+  const TrackerPtr tracker(CreateFeatureTracker(reference.get(), 5, 4, 5, 128, nullptr, nullptr));
   ASSERT_TRUE(tracker);
   const float before = tracker->x[0];
   ASSERT_GT(TrackFeatures(tracker.get(), frame.get(), nullptr, nullptr, true), 30);
@@ -120,15 +118,14 @@ TEST(FeatureTracker, AdoptsAFrameAsReference) {
 
 TEST(FeatureTracker, CopesWithNothingToFollow) {
   const int64_t blocks = LiveBlockCount();
-  EXPECT_EQ(CreateFeatureTracker(nullptr, nullptr, 5, 4, 5, 128, nullptr, nullptr), nullptr);
+  EXPECT_EQ(CreateFeatureTracker(nullptr, 5, 4, 5, 128, nullptr, nullptr), nullptr);
   EXPECT_EQ(TrackFeatures(nullptr, nullptr, nullptr, nullptr, false), 0);
   TestImage image(kWidth, kHeight, QVL_PAF_NV12);
   for (int slots : {0, 9}) {
-    EXPECT_EQ(CreateFeatureTrackerN(nullptr, image.get(), 5, 4, 5, 128, slots, nullptr, nullptr),
-              nullptr);
+    EXPECT_EQ(CreateFeatureTrackerN(image.get(), 5, 4, 5, 128, slots, nullptr, nullptr), nullptr);
   }
   const auto create = [](TestImage& from) {
-    return TrackerPtr(CreateFeatureTracker(nullptr, from.get(), 5, 4, 5, 128, nullptr, nullptr));
+    return TrackerPtr(CreateFeatureTracker(from.get(), 5, 4, 5, 128, nullptr, nullptr));
   };
   FailAllocation(1);
   while (!create(image)) {

@@ -41,9 +41,9 @@ struct Alignment {
 
 Alignment Align(SmallFrame& reference, SmallFrame& frame, Image* output) {
   Alignment result;
-  result.code = GlobalAlignTask(nullptr, reference.image.get(), frame.image.get(), output,
-                                reference.mean, frame.mean, reference.histogram, frame.histogram,
-                                &result.transform, &result.failed, &result.valid);
+  result.code = GlobalAlignTask(reference.image.get(), frame.image.get(), output, reference.mean,
+                                frame.mean, reference.histogram, frame.histogram, &result.transform,
+                                &result.failed, &result.valid);
   return result;
 }
 
@@ -151,8 +151,7 @@ TEST_F(GlobalAlign, ReportsMissingMemory) {
   int32_t failed = 0;
   GlobalTransform transform;
   FailAllocation(1);
-  EXPECT_EQ(FeatureGlobalAlign(nullptr, frame.image.get(), frame.image.get(), nullptr, &transform,
-                               &failed),
+  EXPECT_EQ(FeatureGlobalAlign(frame.image.get(), frame.image.get(), nullptr, &transform, &failed),
             QHDR_ERR_NO_MEMORY);
 }
 

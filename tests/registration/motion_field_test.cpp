@@ -24,8 +24,8 @@ TEST(MotionField, FindsTheMotionInsideARectangle) {
     SCOPED_TRACE(c.name);
     const int blockSize = 8 << c.finestLevel;
     OffsetMaps maps(Width(c.rect), Height(c.rect), blockSize);
-    ASSERT_EQ(CalcMotionField(nullptr, reference.get(), moved.get(), maps.x.data(), maps.y.data(),
-                              blockSize, 1, &c.rect, 0, c.finestLevel, 16),
+    ASSERT_EQ(CalcMotionField(reference.get(), moved.get(), maps.x.data(), maps.y.data(), blockSize,
+                              1, &c.rect, 0, c.finestLevel, 16),
               QHDR_OK);
     EXPECT_GT(maps.ShareNear(5, -3), 0.95);
     EXPECT_EQ(maps.Count(OffsetMaps::kUntouched), 0);
@@ -38,8 +38,8 @@ TEST(MotionField, ReadsRectanglesThatLeaveTheFrame) {
   frame.Fill([](int, int, int) { return 90; });
   for (const Rect& rect : {Rect{-40, -30, 60, 50}, {60, 40, 180, 120}, {300, -200, 380, -90}}) {
     OffsetMaps maps(Width(rect), Height(rect));
-    EXPECT_EQ(CalcMotionField(nullptr, frame.get(), frame.get(), maps.x.data(), maps.y.data(), 16,
-                              1, &rect, 0, 1, 16),
+    EXPECT_EQ(CalcMotionField(frame.get(), frame.get(), maps.x.data(), maps.y.data(), 16, 1, &rect,
+                              0, 1, 16),
               QHDR_OK);
     EXPECT_TRUE(maps.AllEqual(0));
   }
@@ -49,8 +49,8 @@ TEST(MotionField, FailsWithTheMapsUntouched) {
   TestImage frame(160, 140, QVL_PAF_GRAY);
   DrawTexture(&frame, 0, 0);
   const auto align = [&](OffsetMaps* maps, int blockSize, const Rect* rect) {
-    return CalcMotionField(nullptr, frame.get(), frame.get(), maps->x.data(), maps->y.data(),
-                           blockSize, 1, rect, 0, 1, 16);
+    return CalcMotionField(frame.get(), frame.get(), maps->x.data(), maps->y.data(), blockSize, 1,
+                           rect, 0, 1, 16);
   };
   const Rect empty = {20, 20, 20, 90};
   OffsetMaps maps(160, 140);

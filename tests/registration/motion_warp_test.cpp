@@ -51,9 +51,9 @@ TEST_P(WarpByMotionFieldTest, CopiesWhatStands) {
     TestImage src(kWidth + odd, kHeight + odd, format), dst(kWidth + odd, kHeight + odd, format);
     src.FillNoise(1, SampleLimit(format));
     const Offsets still(src->width, src->height, blockSize);
-    ASSERT_EQ(WarpByMotionField(nullptr, src.get(), dst.get(), still.x.data(), still.y.data(),
-                                blockSize, nullptr),
-              QHDR_OK);
+    ASSERT_EQ(
+        WarpByMotionField(src.get(), dst.get(), still.x.data(), still.y.data(), blockSize, nullptr),
+        QHDR_OK);
     EXPECT_TRUE(SameImages(src, dst));
   }
 }
@@ -70,9 +70,9 @@ TEST_P(WarpByMotionFieldTest, BlendsBetweenCentres) {
   for (int32_t& offset : offsets.x) offset = noise.Below(9) - 4;
   for (int32_t& offset : offsets.y) offset = noise.Below(9) - 4;
   const Rect rect = {20, 10, 110, 80};
-  ASSERT_EQ(WarpByMotionField(nullptr, src.get(), dst.get(), offsets.x.data(), offsets.y.data(),
-                              blockSize, &rect),
-            QHDR_OK);
+  ASSERT_EQ(
+      WarpByMotionField(src.get(), dst.get(), offsets.x.data(), offsets.y.data(), blockSize, &rect),
+      QHDR_OK);
 
   const int half = blockSize / 2;
   const auto expected = [&](int plane, int x, int y) {
@@ -123,9 +123,9 @@ TEST(WarpByMotionField, MovesWholeRunsBackInside) {
   TestImage src(40, 34, QVL_PAF_NV12), dst(40, 34, QVL_PAF_NV12);
   src.Fill([](int plane, int x, int y) { return plane ? 10 + x : x + 5 * y; });
   const Offsets offsets = Offsets(40, 34, 16).Fill(-6, -3);
-  ASSERT_EQ(WarpByMotionField(nullptr, src.get(), dst.get(), offsets.x.data(), offsets.y.data(), 16,
-                              nullptr),
-            QHDR_OK);
+  ASSERT_EQ(
+      WarpByMotionField(src.get(), dst.get(), offsets.x.data(), offsets.y.data(), 16, nullptr),
+      QHDR_OK);
   // Runs start at the block centres 8 and 24.
   const int columns[] = {0, 1, 2, 3, 4, 5, 6, 7, 2, 3};
   for (int x = 0; x < 10; ++x) EXPECT_EQ(dst.bytes(0).at(x, 10), columns[x] + 5 * 7) << x;
@@ -139,8 +139,7 @@ TEST(WarpByMotionField, MovesWholeRunsBackInside) {
     for (int far : {INT32_MIN, -7, 7, INT32_MAX}) {
       Offsets wild = Offsets(from->width, from->height, 16).Fill(far, far);
       wild.x[1] = wild.y[4] = 3;
-      ASSERT_EQ(WarpByMotionField(nullptr, from.get(), to.get(), wild.x.data(), wild.y.data(), 16,
-                                  nullptr),
+      ASSERT_EQ(WarpByMotionField(from.get(), to.get(), wild.x.data(), wild.y.data(), 16, nullptr),
                 QHDR_OK);
       for (int plane : {0, 1}) {
         ASSERT_TRUE(to.bytes(plane).GuardsIntact());
@@ -163,13 +162,13 @@ TEST(WarpByMotionField, WarpsInPlaceWithAnyNumberOfThreads) {
     for (int32_t& offset : offsets.x) offset = noise.Below(60) - 30;
     for (int32_t& offset : offsets.y) offset = noise.Below(60) - 30;
     SetWorkerCount(1);
-    ASSERT_EQ(WarpByMotionField(nullptr, src.get(), dst.get(), offsets.x.data(), offsets.y.data(),
-                                16, &rect),
-              QHDR_OK);
+    ASSERT_EQ(
+        WarpByMotionField(src.get(), dst.get(), offsets.x.data(), offsets.y.data(), 16, &rect),
+        QHDR_OK);
     SetWorkerCount(8);
-    ASSERT_EQ(WarpByMotionField(nullptr, inPlace.get(), nullptr, offsets.x.data(), offsets.y.data(),
-                                16, &rect),
-              QHDR_OK);
+    ASSERT_EQ(
+        WarpByMotionField(inPlace.get(), nullptr, offsets.x.data(), offsets.y.data(), 16, &rect),
+        QHDR_OK);
     SetWorkerCount(0);
     EXPECT_TRUE(SameImages(dst, inPlace));
   }
@@ -182,7 +181,7 @@ TEST(WarpByMotionField, WarpsInPlaceFromAnOddLastRow) {
   const Offsets offsets = Offsets(40, 35, 16).Fill(0, 50);
   for (Image* to : {dst.get(), inPlace.get()}) {
     Image* from = to == dst.get() ? src.get() : to;
-    ASSERT_EQ(WarpByMotionField(nullptr, from, to, offsets.x.data(), offsets.y.data(), 16, nullptr),
+    ASSERT_EQ(WarpByMotionField(from, to, offsets.x.data(), offsets.y.data(), 16, nullptr),
               QHDR_OK);
   }
   EXPECT_TRUE(SameImages(dst, inPlace));
@@ -195,8 +194,8 @@ TEST(WarpByMotionField, RefusesWithoutWriting) {
   copy.FillNoise(8, 256);
   const Offsets offsets = Offsets(kWidth, kHeight, 1).Fill(5, 5);
   const auto warp = [&](int blockSize) {
-    return WarpByMotionField(nullptr, image.get(), nullptr, offsets.x.data(), offsets.y.data(),
-                             blockSize, nullptr);
+    return WarpByMotionField(image.get(), nullptr, offsets.x.data(), offsets.y.data(), blockSize,
+                             nullptr);
   };
   for (int blockSize : {-16, 0, 3, 12, 512}) EXPECT_EQ(warp(blockSize), QHDR_ERR_UNSUPPORTED);
   for (int failing : {1, 2}) {

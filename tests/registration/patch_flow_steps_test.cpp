@@ -46,7 +46,7 @@ TEST(PatchFlowSteps, PatchesAreShiftedTowardsTheMeanOfTheReference) {
 class FlowSteps : public testing::Test {
  protected:
   void Fill(int width, int height, std::initializer_list<Flow> flows) {
-    ASSERT_EQ(grid.Create(nullptr, width, height), QHDR_OK);
+    ASSERT_EQ(grid.Create(width, height), QHDR_OK);
     auto flow = flows.begin();
     for (int i = 0; i < width * height; ++i) grid.Set(i % width, i / width, *flow++);
   }
@@ -78,10 +78,10 @@ TEST_F(FlowSteps, SmoothingBySimilarityKeepsDifferentFlowsApart) {
 TEST_F(FlowSteps, UpsamplingRepeatsTheLastWholeBlock) {
   FlowGrid fine;
   Fill(2, 1, {{1.5f, -2}, {7, 7}});
-  ASSERT_EQ(fine.Create(nullptr, 3, 3), QHDR_OK);
+  ASSERT_EQ(fine.Create(3, 3), QHDR_OK);
   UpsampleFlow2x(grid, &fine);
   for (int i = 0; i < 9; ++i) EXPECT_EQ(fine.at(i % 3, i / 3), (Flow{3, -4}));
-  ASSERT_EQ(fine.Create(nullptr, 1, 1), QHDR_OK);
+  ASSERT_EQ(fine.Create(1, 1), QHDR_OK);
   UpsampleFlow2x(grid, &fine);
   EXPECT_EQ(fine.at(0, 0), (Flow{3, -4}));
 }
@@ -90,9 +90,9 @@ TEST_F(FlowSteps, UpsamplingRepeatsTheLastWholeBlock) {
 TEST(PatchFlowSteps, ClippedAreasStandStill) {
   constexpr int kCells = 24;
   FlowLevel level;
-  ASSERT_EQ(level.ref.Create(nullptr, 8 * kCells, 8 * kCells), QHDR_OK);
-  ASSERT_EQ(level.cur.Create(nullptr, 8 * kCells, 8 * kCells), QHDR_OK);
-  ASSERT_EQ(level.flow.Create(nullptr, kCells, kCells), QHDR_OK);
+  ASSERT_EQ(level.ref.Create(8 * kCells, 8 * kCells), QHDR_OK);
+  ASSERT_EQ(level.cur.Create(8 * kCells, 8 * kCells), QHDR_OK);
+  ASSERT_EQ(level.flow.Create(kCells, kCells), QHDR_OK);
   level.origin = level.cur.at(0, 0);
   for (int y = 0; y < 8 * kCells; ++y) {
     for (int x = 0; x < 8 * kCells; ++x) {

@@ -49,9 +49,8 @@ TEST(PatchFlow, MapsBringTheFrameOntoTheReference) {
   OffsetMaps maps(kWidth, kHeight);
   ASSERT_EQ(CalcPatchFlow(reference.get(), moved.get(), maps.x.data(), maps.y.data(), 16, 1, 7),
             QHDR_OK);
-  ASSERT_EQ(
-      WarpByMotionField(nullptr, moved.get(), nullptr, maps.x.data(), maps.y.data(), 16, nullptr),
-      QHDR_OK);
+  ASSERT_EQ(WarpByMotionField(moved.get(), nullptr, maps.x.data(), maps.y.data(), 16, nullptr),
+            QHDR_OK);
   int64_t error = 0;
   for (int y = 0; y < kHeight; ++y) {
     for (int x = 0; x < kWidth; ++x) {
@@ -94,9 +93,8 @@ class LocalAlign : public testing::Test {
   }
 
   static int Align(Frame& reference, Frame& frame, OffsetMaps* maps) {
-    return LocalAlignTask(nullptr, reference.image.get(), frame.image.get(), reference.mean,
-                          frame.mean, reference.histogram, frame.histogram, maps->x.data(),
-                          maps->y.data(), 16);
+    return LocalAlignTask(reference.image.get(), frame.image.get(), reference.mean, frame.mean,
+                          reference.histogram, frame.histogram, maps->x.data(), maps->y.data(), 16);
   }
 
   Frame normal, dark;

@@ -8,18 +8,14 @@
 #include "image/resize.h"
 #include "platform/memory.h"
 
-struct QFMS_HANDLE {
-  void* mem;
-};
-
 namespace {
 
 // Makes a gray copy of the picture in the mask's size and pitch.
-int MakeGuide(void* mem, const Image& picture, const Image& mask, uint8_t* guide) {
+int MakeGuide(const Image& picture, const Image& mask, uint8_t* guide) {
   constexpr int kScratchPerColumn = 16;
   const int scratchSize = kScratchPerColumn * mask.width;
-  const Scratch<uint8_t> scratch(mem, scratchSize);
-  MaskImageGuard small(mem);
+  const Scratch<uint8_t> scratch(scratchSize);
+  MaskImageGuard small;
   if (!scratch) return kMaskErrMemory;
   QHDR_TRY(small.Create(kFmskBgr, mask.width, mask.height));
   QHDR_TRY(ResizeBGR24Bilinear(scratch.get(), scratchSize, picture.plane[0], picture.width,
@@ -41,30 +37,15 @@ bool IsUsable(const Image* image, uint32_t format) {
 
 }  // namespace
 
-int QFMS_Create(void* mem, QFMS_HANDLE** out) {
-  *out = nullptr;
-  auto* handle = static_cast<QFMS_HANDLE*>(MMemAlloc(mem, sizeof(QFMS_HANDLE)));
-  if (!handle) return QHDR_ERR_NO_MEMORY;
-  *handle = {mem};
-  *out = handle;
-  return QHDR_OK;
-}
-
-void QFMS_Destroy(QFMS_HANDLE* handle) {
-  if (handle) MMemFree(handle->mem, handle);
-}
-
-int QFMS_FaceMaskExtract(QFMS_HANDLE* handle, const Image* picture, const QFMS_FACES* faces,
-                         Image* mask) {
-  if (!handle || !IsUsable(picture, QVL_PAF_BGR24) || !IsUsable(mask, QVL_PAF_GRAY)) {
+int QFMS_FaceMaskExtract(const Image* picture, const QFMS_FACES* faces, Image* mask) {
+  if (!IsUsable(picture, QVL_PAF_BGR24) || !IsUsable(mask, QVL_PAF_GRAY)) {
     return QHDR_ERR_INVALID_PARAM;
   }
-  void* const mem = handle->mem;
   FMSK_IMAGE view = QFMS_TransQVLToInterImg(mask);
   QHDR_TRY(qelfmsk_ImgSet(&view, 0));
-  if (!faces) QHDR_TRY(GetDealImg(mem, nullptr, nullptr, 0, picture, mask));
+  if (!faces) QHDR_TRY(GetDealImg(nullptr, nullptr, 0, picture, mask));
   for (int64_t i = 0; faces && i < faces->count; ++i) {
-    QHDR_TRY(GetDealImg(mem, nullptr, &faces->rects[i], faces->orientations[i], picture, mask));
+    QHDR_TRY(GetDealImg(nullptr, &faces->rects[i], faces->orientations[i], picture, mask));
   }
 
   // The filter leaves zeros as they are unless there is content near them.
@@ -79,13 +60,13 @@ int QFMS_FaceMaskExtract(QFMS_HANDLE* handle, const Image* picture, const QFMS_F
   ClipRect(&area, 0, 0, mask->width, mask->height);
 
   const int64_t pitch = mask->pitch[0];
-  const Scratch<uint8_t> guide(mem, pitch * mask->height);
+  const Scratch<uint8_t> guide(pitch * mask->height);
   if (!guide) return kMaskErrMemory;
-  QHDR_TRY(MakeGuide(mem, *picture, *mask, guide.get()));
+  QHDR_TRY(MakeGuide(*picture, *mask, guide.get()));
   const int64_t corner = area.top * pitch + area.left;
   uint8_t* pixels = mask->plane[0] + corner;
-  return GuidedFilter_U8(mem, guide.get() + corner, pixels, pixels, pitch, Width(area),
-                         Height(area), radius, 1.0f);
+  return GuidedFilter_U8(guide.get() + corner, pixels, pixels, pitch, Width(area), Height(area),
+                         radius, 1.0f);
 }
 
 const QEL_HDR_VERSION* QFMS_GetVersion() {

@@ -84,12 +84,12 @@ int Turn(int quarters, const FMSK_IMAGE& src, MaskImageGuard* dst) {
 
 // Makes the upright crop. Of the scaled picture only this part is computed: it may be far
 // larger than the picture.
-int CutOut(void* mem, const Image& picture, const Region& region, MaskImageGuard* upright) {
+int CutOut(const Image& picture, const Region& region, MaskImageGuard* upright) {
   constexpr int kScratchPerColumn = 16;
   const int scratchSize = kScratchPerColumn * Width(region.crop);
-  const Scratch<uint8_t> scratch(mem, scratchSize);
+  const Scratch<uint8_t> scratch(scratchSize);
   if (!scratch) return kMaskErrMemory;
-  MaskImageGuard crop(mem);
+  MaskImageGuard crop;
   QHDR_TRY(crop.Create(kFmskBgr, Width(region.crop), Height(region.crop)));
   QHDR_TRY(ResizeBGR24BilinearPart(
       scratch.get(), scratchSize, picture.plane[0], picture.width, picture.height, picture.pitch[0],
@@ -99,16 +99,16 @@ int CutOut(void* mem, const Image& picture, const Region& region, MaskImageGuard
 
 }  // namespace
 
-int GetDealImg(void* mem, TaskExecutor* executor, const Rect* face, int64_t orientation,
-               const Image* picture, Image* mask, SegmentFace segment) {
+int GetDealImg(TaskExecutor* executor, const Rect* face, int64_t orientation, const Image* picture,
+               Image* mask, SegmentFace segment) {
   if (!picture || !mask) return QHDR_ERR_INVALID_PARAM;
   Region region = {};
   region.mask = {0, 0, mask->width, mask->height};
-  MaskImageGuard upright(mem), uprightMask(mem), faceMask(mem);
+  MaskImageGuard upright, uprightMask, faceMask;
   Image crop = *picture;
   if (face) {
     QHDR_TRY(FindRegion(*face, orientation, *picture, *mask, &region));
-    QHDR_TRY(CutOut(mem, *picture, region, &upright));
+    QHDR_TRY(CutOut(*picture, region, &upright));
     crop = QFMS_TransInterImgToQVL(upright.get());
   }
 
@@ -116,7 +116,7 @@ int GetDealImg(void* mem, TaskExecutor* executor, const Rect* face, int64_t orie
   const int width = Width(region.mask), height = Height(region.mask);
   QHDR_TRY(uprightMask.Create(kFmskGray, lies ? height : width, lies ? width : height));
   Image segmented = QFMS_TransInterImgToQVL(uprightMask.get());
-  QHDR_TRY(segment(mem, executor, &crop, &segmented));
+  QHDR_TRY(segment(executor, &crop, &segmented));
   QHDR_TRY(Turn((4 - region.quarters) % 4, *uprightMask.get(), &faceMask));
 
   uint8_t* place = Row<uint8_t>(*mask, 0, region.mask.top) + region.mask.left;

@@ -140,22 +140,22 @@ int FmskPixelBytes(uint32_t format) {
   return PixelBytes(*family, format);
 }
 
-int qelfmsk_ImgCreate(void* mem, FMSK_IMAGE* img, uint32_t format, int32_t width, int32_t height) {
+int qelfmsk_ImgCreate(FMSK_IMAGE* img, uint32_t format, int32_t width, int32_t height) {
   if (!img || img->block || width < 1 || height < 1) return kMaskErrArgument;
   const Family* family = FindFamily(format);
   if (!family) return kMaskErrFormat;
   FMSK_IMAGE made = {width, height, format, {}, {}, nullptr};
   const int64_t bytes = LayOut(*family, &made, nullptr);
   if (bytes > INT32_MAX) return kMaskErrMemory;
-  made.block = static_cast<uint8_t*>(MMemAlloc(mem, bytes));
+  made.block = static_cast<uint8_t*>(MMemAlloc(nullptr, bytes));
   if (!made.block) return kMaskErrMemory;
   *img = made;
   return qelfmsk_ImgLocatePlanes(img);
 }
 
-void qelfmsk_ImgRelease(void* mem, FMSK_IMAGE* img) {
+void qelfmsk_ImgRelease(FMSK_IMAGE* img) {
   if (!img) return;
-  MMemFree(mem, img->block);
+  MMemFree(nullptr, img->block);
   *img = {};
 }
 
@@ -253,10 +253,10 @@ int64_t qelfmsk_ImgAlignWidth(uint32_t format, int64_t width) {
   return width < 0 ? 0 : (width + group - 1) / group * group;
 }
 
-int64_t qelfmsk_ProbeMaxAlloc(void* mem) {
+int64_t qelfmsk_ProbeMaxAlloc() {
   for (int64_t size = 0x500000; size > 0; size -= 0x40000) {
-    if (void* block = MMemAlloc(mem, size)) {
-      MMemFree(mem, block);
+    if (void* block = MMemAlloc(nullptr, size)) {
+      MMemFree(nullptr, block);
       return size;
     }
   }

@@ -55,10 +55,10 @@ int FmskPixelBytes(uint32_t format);
 
 // Allocates the pixels, undefined at first, of an empty record. Returns 0, -2 (a size
 // below 1, or a record in use), -101 or -201.
-[[nodiscard]] int qelfmsk_ImgCreate(void* mem, FMSK_IMAGE* img, uint32_t format, int32_t width,
+[[nodiscard]] int qelfmsk_ImgCreate(FMSK_IMAGE* img, uint32_t format, int32_t width,
                                     int32_t height);
 // Null and empty records do nothing.
-void qelfmsk_ImgRelease(void* mem, FMSK_IMAGE* img);
+void qelfmsk_ImgRelease(FMSK_IMAGE* img);
 
 // Finds the planes of a record that only has its block. Returns 0 or -101.
 [[nodiscard]] int qelfmsk_ImgLocatePlanes(FMSK_IMAGE* img);
@@ -85,7 +85,7 @@ uint8_t qelfmsk_ImgGetY(const FMSK_IMAGE* img, int32_t x, int32_t y);  // K1
 int64_t qelfmsk_ImgAlignWidth(uint32_t format, int64_t width);
 
 // The largest block, up to 5 MiB in steps of 256 KiB, that can be had now.
-int64_t qelfmsk_ProbeMaxAlloc(void* mem);
+int64_t qelfmsk_ProbeMaxAlloc();
 
 // Views of the same pixels as the other kind of record; all zeros for formats that it
 // doesn't know. Only 0x201 and 0x701 lead back.
@@ -95,17 +95,16 @@ FMSK_IMAGE QFMS_TransQVLToInterImg(const Image* image);
 // Owns a picture until the end of the scope.
 class MaskImageGuard {
  public:
-  explicit MaskImageGuard(void* mem) : mem_(mem) {}
-  ~MaskImageGuard() { qelfmsk_ImgRelease(mem_, &image_); }
+  MaskImageGuard() = default;
+  ~MaskImageGuard() { qelfmsk_ImgRelease(&image_); }
   MaskImageGuard(const MaskImageGuard&) = delete;
   MaskImageGuard& operator=(const MaskImageGuard&) = delete;
   [[nodiscard]] int Create(uint32_t format, int width, int height) {
-    return qelfmsk_ImgCreate(mem_, &image_, format, width, height);
+    return qelfmsk_ImgCreate(&image_, format, width, height);
   }
   FMSK_IMAGE* get() { return &image_; }
   FMSK_IMAGE* operator->() { return &image_; }
 
  private:
-  void* mem_;
   FMSK_IMAGE image_ = {};
 };

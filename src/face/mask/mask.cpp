@@ -30,21 +30,21 @@ Rect FindBounds(const FMSK_MASK& mask, uint8_t background) {
 
 }  // namespace
 
-int qelfmsk_MaskCreate(void* mem, FMSK_MASK* mask, int64_t lWidth, int64_t lHeight) {
+int qelfmsk_MaskCreate(FMSK_MASK* mask, int64_t lWidth, int64_t lHeight) {
   if (!mask || mask->pData || lWidth < 1 || lHeight < 1) return kMaskErrArgument;
   if (lWidth > INT32_MAX - 3 || lHeight > INT32_MAX / qelfmsk_JMemLength(lWidth)) {
     return kMaskErrMemory;
   }
   const int64_t line = qelfmsk_JMemLength(lWidth);
-  auto* data = static_cast<uint8_t*>(MMemAlloc(mem, line * lHeight));
+  auto* data = static_cast<uint8_t*>(MMemAlloc(nullptr, line * lHeight));
   if (!data) return kMaskErrMemory;
   *mask = {data, line, lWidth, lHeight, {}};
   return 0;
 }
 
-void qelfmsk_MaskRelease(void* mem, FMSK_MASK* mask) {
+void qelfmsk_MaskRelease(FMSK_MASK* mask) {
   if (!mask) return;
-  MMemFree(mem, mask->pData);
+  MMemFree(nullptr, mask->pData);
   mask->pData = nullptr;
 }
 
@@ -77,13 +77,13 @@ void qelfmsk_ImgToMask(FMSK_IMAGE img, FMSK_MASK* mask) {
   *mask = {img.pPixel[0], img.dwImgLine[0], img.dwWidth, img.dwHeight, mask->rcMask};
 }
 
-int qelfmsk_MaskResize_zqv(void* mem, const FMSK_MASK* src, FMSK_MASK* dst) {
+int qelfmsk_MaskResize_zqv(const FMSK_MASK* src, FMSK_MASK* dst) {
   constexpr int kScratchPerColumn = 12;
   if (!src || !dst || dst->lWidth < 1 || dst->lWidth > INT32_MAX / kScratchPerColumn) {
     return kMaskErrArgument;
   }
   const int scratchSize = kScratchPerColumn * static_cast<int>(dst->lWidth);
-  const Scratch<uint8_t> scratch(mem, scratchSize);
+  const Scratch<uint8_t> scratch(scratchSize);
   if (!scratch) return kMaskErrMemory;
   FMSK_IMAGE from = {}, to = {};
   qelfmsk_MaskToImg(src, &from);

@@ -24,9 +24,9 @@ inline bool Matches(MaskMatch match, uint8_t pixel, uint64_t value) {
 
 // Allocates the pixels, undefined at first, of an empty record. rcMask becomes empty.
 // Returns 0, -2 (null, a size below 1, or a record in use) or -201.
-[[nodiscard]] int qelfmsk_MaskCreate(void* mem, FMSK_MASK* mask, int64_t lWidth, int64_t lHeight);
+[[nodiscard]] int qelfmsk_MaskCreate(FMSK_MASK* mask, int64_t lWidth, int64_t lHeight);
 // Only for masks from qelfmsk_MaskCreate. Null and released ones do nothing.
-void qelfmsk_MaskRelease(void* mem, FMSK_MASK* mask);
+void qelfmsk_MaskRelease(FMSK_MASK* mask);
 
 // Copies pixels and rcMask. Returns 0 or -102.
 [[nodiscard]] int qelfmsk_MaskCpy(const FMSK_MASK* src, FMSK_MASK* dst);
@@ -40,7 +40,7 @@ void qelfmsk_ImgToMask(FMSK_IMAGE img, FMSK_MASK* mask);
 // Resample the whole mask; rcMask stays. Return 0, -1 (no pixels), -2 (null, or a dst
 // without size) or -201. The first two keep edges, and the last leaves 0 in the rows and
 // columns at or beyond the last of src.
-[[nodiscard]] int qelfmsk_MaskResize_zqv(void* mem, const FMSK_MASK* src, FMSK_MASK* dst);
+[[nodiscard]] int qelfmsk_MaskResize_zqv(const FMSK_MASK* src, FMSK_MASK* dst);
 [[nodiscard]] int qelfmsk_MaskResizeNearest(const FMSK_MASK* src, FMSK_MASK* dst);
 [[nodiscard]] int qelfmsk_MaskResizeBilinear(const FMSK_MASK* src, FMSK_MASK* dst);
 
@@ -66,17 +66,16 @@ uint32_t RowValidRange(const uint8_t* row, int64_t length, int64_t threshold);
 // Owns a mask until the end of the scope.
 class MaskGuard {
  public:
-  explicit MaskGuard(void* mem) : mem_(mem) {}
-  ~MaskGuard() { qelfmsk_MaskRelease(mem_, &mask_); }
+  MaskGuard() = default;
+  ~MaskGuard() { qelfmsk_MaskRelease(&mask_); }
   MaskGuard(const MaskGuard&) = delete;
   MaskGuard& operator=(const MaskGuard&) = delete;
   [[nodiscard]] int Create(int64_t width, int64_t height) {
-    return qelfmsk_MaskCreate(mem_, &mask_, width, height);
+    return qelfmsk_MaskCreate(&mask_, width, height);
   }
   FMSK_MASK* get() { return &mask_; }
   FMSK_MASK* operator->() { return &mask_; }
 
  private:
-  void* mem_;
   FMSK_MASK mask_ = {};
 };

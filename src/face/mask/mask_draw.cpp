@@ -90,12 +90,12 @@ void DrawLine(uint8_t* data, int64_t line, int64_t x0, int64_t y0, int64_t x1, i
   }
 }
 
-int64_t qelfmsk_MaskFillBySeed(void* mem, FMSK_MASK* mask, int64_t x, int64_t y, MaskMatch match,
+int64_t qelfmsk_MaskFillBySeed(FMSK_MASK* mask, int64_t x, int64_t y, MaskMatch match,
                                uint64_t value, MaskColour paint, uint64_t colour) {
   const Rect area = Content(*mask);
   if (!Holds(area, x, y)) return 0;
   const int64_t pixels = int64_t{Width(area)} * Height(area);
-  const Scratch<Point> waiting(mem, pixels);
+  const Scratch<Point> waiting(pixels);
   if (!waiting) return 0;
 
   Rect bounds = Around(x, y);
@@ -260,11 +260,10 @@ int qelfmsk_MaskFillEllipse(FMSK_MASK* mask, const int32_t points[6], uint8_t va
   return 0;
 }
 
-int qelfmsk_MaskFillPoly(void* mem, FMSK_MASK* mask, const int32_t* points, int32_t count,
-                         uint8_t value) {
+int qelfmsk_MaskFillPoly(FMSK_MASK* mask, const int32_t* points, int32_t count, uint8_t value) {
   if (!mask || !points || count < 3 || mask->lMaskLine < 0) return kMaskErrArgument;
-  const Scratch<Point> corners(mem, count);
-  const Scratch<int64_t> crossings(mem, count);
+  const Scratch<Point> corners(count);
+  const Scratch<int64_t> crossings(count);
   if (!corners || !crossings) return kMaskErrMemory;
   Rect area = {INT32_MAX, INT32_MAX, 0, 0};
   for (int i = 0; i < count; ++i) {

@@ -18,9 +18,8 @@ void DrawLine(uint8_t* data, int64_t line, int64_t x0, int64_t y0, int64_t x1, i
 // at an edge, fit rcMask around what they painted, and return how many pixels that are.
 
 // Paints the matching pixels. Without memory it changes nothing.
-[[nodiscard]] int64_t qelfmsk_MaskFillBySeed(void* mem, FMSK_MASK* mask, int64_t x, int64_t y,
-                                             MaskMatch match, uint64_t value, MaskColour paint,
-                                             uint64_t colour);
+[[nodiscard]] int64_t qelfmsk_MaskFillBySeed(FMSK_MASK* mask, int64_t x, int64_t y, MaskMatch match,
+                                             uint64_t value, MaskColour paint, uint64_t colour);
 // Replaces `value`. Parts of the region stay when `stack`, 6 words or more, is too small.
 [[nodiscard]] int64_t qelfmsk_MaskFloodFill(FMSK_MASK* mask, int64_t x, int64_t y, uint8_t value,
                                             uint8_t newValue, int64_t* stack, int64_t stackWords);
@@ -41,5 +40,5 @@ void qelfmsk_MaskDrawHull(FMSK_MASK* mask, MaskMatch match, uint64_t value, Mask
 // Fills a polygon by the even-odd rule, its topmost row excepted, and sets rcMask to its
 // surroundings. Points outside the mask move to its edge. Returns 0, -2 (null, or fewer
 // than 3 points) or -201.
-[[nodiscard]] int qelfmsk_MaskFillPoly(void* mem, FMSK_MASK* mask, const int32_t* points,
-                                       int32_t count, uint8_t value);
+[[nodiscard]] int qelfmsk_MaskFillPoly(FMSK_MASK* mask, const int32_t* points, int32_t count,
+                                       uint8_t value);

@@ -29,16 +29,15 @@ int TakeOperand(const FMSK_MASK* a, const FMSK_MASK* b, FMSK_MASK* out, const FM
   return holdsA ? 0 : qelfmsk_MaskCpy(b, out);
 }
 
-int Spread(Extremum extremum, void* mem, const FMSK_MASK* src, FMSK_MASK* dst, int64_t k,
-           int64_t skipped) {
+int Spread(Extremum extremum, const FMSK_MASK* src, FMSK_MASK* dst, int64_t k, int64_t skipped) {
   if (!SameSize(*src, *dst)) return kMaskErrSizes;
   const int64_t r = k / 2;
   const int64_t width = src->lWidth - 2 * r - skipped, height = src->lHeight - 2 * r - skipped;
   const bool reaches = width > 0 && height > 0;
   Scratch<uint8_t> result;
   if (reaches) {
-    if (!result.Allocate(mem, src->lMaskLine * src->lHeight) ||
-        FilterExtremum(extremum, mem, src->pData, result.get(), static_cast<int>(src->lWidth),
+    if (!result.Allocate(src->lMaskLine * src->lHeight) ||
+        FilterExtremum(extremum, src->pData, result.get(), static_cast<int>(src->lWidth),
                        static_cast<int>(src->lHeight), static_cast<int>(src->lMaskLine),
                        static_cast<int>(r), 0)) {
       return kMaskErrMemory;
@@ -86,20 +85,20 @@ int qelfmsk_MaskSubtract(const FMSK_MASK* a, const FMSK_MASK* b, FMSK_MASK* out)
   return 0;
 }
 
-int qelfmsk_MaskDilate(void* mem, const FMSK_MASK* src, FMSK_MASK* dst, int64_t k) {
-  return Spread(Extremum::kMax, mem, src, dst, k, 1);
+int qelfmsk_MaskDilate(const FMSK_MASK* src, FMSK_MASK* dst, int64_t k) {
+  return Spread(Extremum::kMax, src, dst, k, 1);
 }
 
-int qelfmsk_MaskErode(void* mem, const FMSK_MASK* src, FMSK_MASK* dst, int64_t k) {
-  return Spread(Extremum::kMin, mem, src, dst, k, 0);
+int qelfmsk_MaskErode(const FMSK_MASK* src, FMSK_MASK* dst, int64_t k) {
+  return Spread(Extremum::kMin, src, dst, k, 0);
 }
 
-int qelfmsk_MaskErodeCross(void* mem, const FMSK_MASK* src, FMSK_MASK* dst, int64_t r) {
+int qelfmsk_MaskErodeCross(const FMSK_MASK* src, FMSK_MASK* dst, int64_t r) {
   if (!src || !dst) return kMaskErrArgument;
   if (!SameSize(*src, *dst)) return kMaskErrSizes;
   const int64_t width = src->lWidth - 2 * r, height = src->lHeight - 2 * r;
   if (width <= 0 || height <= 0) return 0;
-  const Scratch<uint8_t> result(mem, width * height);
+  const Scratch<uint8_t> result(width * height);
   if (!result) return kMaskErrMemory;
   for (int64_t y = 0; y < height; ++y) {
     for (int64_t x = 0; x < width; ++x) {

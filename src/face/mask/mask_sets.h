@@ -19,11 +19,10 @@
 // The largest or smallest value of the window of 2 (k / 2) + 1 rows and columns. Pixels
 // whose window reaches over an edge stay; so do, when growing, the last row and column of
 // the others. dst may be src; its rcMask stays. Return 0, -102 or -201.
-[[nodiscard]] int qelfmsk_MaskDilate(void* mem, const FMSK_MASK* src, FMSK_MASK* dst, int64_t k);
-[[nodiscard]] int qelfmsk_MaskErode(void* mem, const FMSK_MASK* src, FMSK_MASK* dst, int64_t k);
+[[nodiscard]] int qelfmsk_MaskDilate(const FMSK_MASK* src, FMSK_MASK* dst, int64_t k);
+[[nodiscard]] int qelfmsk_MaskErode(const FMSK_MASK* src, FMSK_MASK* dst, int64_t k);
 
 // The smallest value up to r pixels away in the same row or column, and 0 where these
 // reach over an edge. Writes nothing when that is everywhere. Returns 0, -2 (null), -102
 // or -201.
-[[nodiscard]] int qelfmsk_MaskErodeCross(void* mem, const FMSK_MASK* src, FMSK_MASK* dst,
-                                         int64_t r);
+[[nodiscard]] int qelfmsk_MaskErodeCross(const FMSK_MASK* src, FMSK_MASK* dst, int64_t r);

@@ -21,8 +21,8 @@ struct Layer {
 // Runs layers one after the other. Each takes its weights from where the last one ended.
 class Network {
  public:
-  Network(void* mem, TaskExecutor* executor, const float* weights)
-      : executor_(executor), weights_(weights), blobs_(mem, 3 * kLargestBlob) {}
+  Network(TaskExecutor* executor, const float* weights)
+      : executor_(executor), weights_(weights), blobs_(3 * kLargestBlob) {}
 
   explicit operator bool() const { return static_cast<bool>(blobs_); }
 
@@ -131,9 +131,9 @@ class Network {
 
 }  // namespace
 
-int FaceSegNet_Forward(void* mem, TaskExecutor* executor, const uint8_t* pixels, int rowBytes,
-                       float* scores, const float* weights) {
-  Network net(mem, executor, weights);
+int FaceSegNet_Forward(TaskExecutor* executor, const uint8_t* pixels, int rowBytes, float* scores,
+                       const float* weights) {
+  Network net(executor, weights);
   if (!net) return QHDR_ERR_NO_MEMORY;
   net.SetInput(pixels, rowBytes);
   QHDR_TRY(net.Run({{4, 3, 2, 0},
@@ -159,10 +159,10 @@ int FaceSegNet_Run(TaskExecutor* executor, const Image* crop, Image* mask, float
                    const float* weights) {
   Scratch<float> own;
   if (!scores) {
-    if (!own.Allocate(nullptr, kFaceSegScores)) return QHDR_ERR_NO_MEMORY;
+    if (!own.Allocate(kFaceSegScores)) return QHDR_ERR_NO_MEMORY;
     scores = own.get();
   }
-  QHDR_TRY(FaceSegNet_Forward(nullptr, executor, crop->plane[0], crop->pitch[0], scores, weights));
+  QHDR_TRY(FaceSegNet_Forward(executor, crop->plane[0], crop->pitch[0], scores, weights));
   for (int y = 0; y < kFaceSegSize; ++y) {
     const float* background = scores + y * kFaceSegSize;
     const float* face = background + kFaceSegScores / 2;

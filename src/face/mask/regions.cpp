@@ -12,7 +12,7 @@ constexpr int kTableFull = -1;
 // smallest leads to itself.
 class LabelTable {
  public:
-  LabelTable(void* mem, int capacity) : parent_(mem, capacity), capacity_(capacity) {}
+  LabelTable(int capacity) : parent_(capacity), capacity_(capacity) {}
 
   explicit operator bool() const { return static_cast<bool>(parent_); }
 
@@ -53,9 +53,9 @@ class LabelTable {
 
 // Labels the pixels that differ from the background, the first row and column excepted.
 // Returns how many regions there are, kTableFull or -201.
-int LabelPixels(void* mem, const uint8_t* pixels, int64_t pixelLine, int width, int height,
-                uint8_t background, int capacity, int32_t* labels, int64_t labelLine) {
-  LabelTable table(mem, capacity);
+int LabelPixels(const uint8_t* pixels, int64_t pixelLine, int width, int height, uint8_t background,
+                int capacity, int32_t* labels, int64_t labelLine) {
+  LabelTable table(capacity);
   if (!table) return kMaskErrMemory;
   std::fill_n(labels, width, 0);
   for (int y = 1; y < height; ++y) {
@@ -132,24 +132,24 @@ void FindCentres(const FMSK_LABIMG& labels, int width, int height, Centre* sums,
 
 }  // namespace
 
-int qelfmsk_Create_Labimg(void* mem, FMSK_LABIMG* img, int32_t width, int32_t height) {
+int qelfmsk_Create_Labimg(FMSK_LABIMG* img, int32_t width, int32_t height) {
   if (!img || img->pi32Label || width < 1 || height < 1) return kMaskErrArgument;
   const int64_t line = qelfmsk_JMemLength(width);
   if (line > INT32_MAX / 4 / height) return kMaskErrMemory;
-  auto* labels = static_cast<int32_t*>(MMemAlloc(mem, line * height * 4));
+  auto* labels = static_cast<int32_t*>(MMemAlloc(nullptr, line * height * 4));
   if (!labels) return kMaskErrMemory;
   *img = {width, height, static_cast<int32_t>(line), labels};
   return 0;
 }
 
-void qelfmsk_Release_Labimg(void* mem, FMSK_LABIMG* img) {
+void qelfmsk_Release_Labimg(FMSK_LABIMG* img) {
   if (!img) return;
-  MMemFree(mem, img->pi32Label);
+  MMemFree(nullptr, img->pi32Label);
   *img = {0, 0, img->imgLine, nullptr};
 }
 
-int qelfmsk_GetConnective_label(void* mem, const FMSK_MASK* mask, FMSK_LABIMG* labels,
-                                FMSK_COMPONENT** out, int32_t* count) {
+int qelfmsk_GetConnective_label(const FMSK_MASK* mask, FMSK_LABIMG* labels, FMSK_COMPONENT** out,
+                                int32_t* count) {
   if (!mask || !labels || !out || !count || *out) return kMaskErrArgument;
   if (mask->lWidth < 1 || mask->lHeight < 1 || mask->lWidth > labels->width ||
       mask->lHeight > labels->height) {
@@ -162,16 +162,16 @@ int qelfmsk_GetConnective_label(void* mem, const FMSK_MASK* mask, FMSK_LABIMG* l
   for (int y = 0; y < labels->height; ++y) {
     std::fill_n(labels->pi32Label + int64_t{y} * labels->imgLine, labels->width, 0);
   }
-  const int found = LabelPixels(mem, mask->pData, mask->lMaskLine, width, height, 0, capacity,
+  const int found = LabelPixels(mask->pData, mask->lMaskLine, width, height, 0, capacity,
                                 labels->pi32Label, labels->imgLine);
   if (found == kTableFull) return 0;
   if (found < 0) return found;
   if (found > 0) {
-    const Scratch<Centre> centres(mem, found);
+    const Scratch<Centre> centres(found);
     auto* regions =
-        static_cast<FMSK_COMPONENT*>(MMemAlloc(mem, int64_t{found} * sizeof(FMSK_COMPONENT)));
+        static_cast<FMSK_COMPONENT*>(MMemAlloc(nullptr, int64_t{found} * sizeof(FMSK_COMPONENT)));
     if (!centres || !regions) {
-      MMemFree(mem, regions);
+      MMemFree(nullptr, regions);
       return kMaskErrMemory;
     }
     MeasureComponents(*labels, width, height, regions, found);
@@ -182,7 +182,7 @@ int qelfmsk_GetConnective_label(void* mem, const FMSK_MASK* mask, FMSK_LABIMG* l
   return 0;
 }
 
-int64_t ConnectLable(void* mem, const FMSK_MASK* mask, uint8_t background, int32_t* labels,
+int64_t ConnectLable(const FMSK_MASK* mask, uint8_t background, int32_t* labels,
                      FMSK_REGION** out) {
   if (!mask || !labels || !out || !mask->pData) return kMaskErrArgument;
   const Rect& rect = mask->rcMask;
@@ -193,11 +193,12 @@ int64_t ConnectLable(void* mem, const FMSK_MASK* mask, uint8_t background, int32
   const int width = Width(rect), height = Height(rect);
   const int capacity = static_cast<int>(std::max<int64_t>(int64_t{width} * height / 32, 1000));
   const int count =
-      LabelPixels(mem, mask->pData + rect.top * mask->lMaskLine + rect.left, mask->lMaskLine, width,
+      LabelPixels(mask->pData + rect.top * mask->lMaskLine + rect.left, mask->lMaskLine, width,
                   height, background, capacity, labels, width);
   if (count <= 0) return count;
 
-  auto* regions = static_cast<FMSK_REGION*>(MMemAlloc(mem, int64_t{count} * sizeof(FMSK_REGION)));
+  auto* regions =
+      static_cast<FMSK_REGION*>(MMemAlloc(nullptr, int64_t{count} * sizeof(FMSK_REGION)));
   if (!regions) return kMaskErrMemory;
   std::fill_n(regions, count, FMSK_REGION{rect.right, rect.bottom, 0, 0, 0});
   for (int y = rect.top; y < rect.bottom; ++y) {

@@ -36,8 +36,8 @@ struct FMSK_REGION {
 
 // Allocates the labels, undefined at first, of an empty record. Returns 0, -2 (null, a
 // size below 1, or a record in use) or -201.
-[[nodiscard]] int qelfmsk_Create_Labimg(void* mem, FMSK_LABIMG* img, int32_t width, int32_t height);
-void qelfmsk_Release_Labimg(void* mem, FMSK_LABIMG* img);
+[[nodiscard]] int qelfmsk_Create_Labimg(FMSK_LABIMG* img, int32_t width, int32_t height);
+void qelfmsk_Release_Labimg(FMSK_LABIMG* img);
 
 // Finds the regions of the pixels that aren't 0, in the order of their first pixels. The
 // outermost pixels get the label 0 in the end.
@@ -45,15 +45,15 @@ void qelfmsk_Release_Labimg(void* mem, FMSK_LABIMG* img);
 //   out     null at first; receives *count regions, for MMemFree, or null when there are
 //           none or too many to tell apart; *count stays as it was in the last case
 // Returns 0, -2 or -201.
-[[nodiscard]] int qelfmsk_GetConnective_label(void* mem, const FMSK_MASK* mask, FMSK_LABIMG* labels,
+[[nodiscard]] int qelfmsk_GetConnective_label(const FMSK_MASK* mask, FMSK_LABIMG* labels,
                                               FMSK_COMPONENT** out, int32_t* count);
 
 // Finds the regions of the pixels in rcMask that differ from the background.
 //   labels  as many as rcMask has pixels, without padding, all 0
 //   out     receives the regions, for MMemFree, unless there are none
 // Returns how many there are, -1 (too many to tell apart), -2 or -201.
-[[nodiscard]] int64_t ConnectLable(void* mem, const FMSK_MASK* mask, uint8_t background,
-                                   int32_t* labels, FMSK_REGION** out);
+[[nodiscard]] int64_t ConnectLable(const FMSK_MASK* mask, uint8_t background, int32_t* labels,
+                                   FMSK_REGION** out);
 
 // One colour of qelfmsk_MaskColor.
 struct FMSK_COLOR_ITEM {

@@ -51,12 +51,12 @@ void ResampleCrop(const Image& crop, FMSK_IMAGE* out) {
   }
 }
 
-int KeepLargeRegions(void* mem, FMSK_MASK* mask) {
+int KeepLargeRegions(FMSK_MASK* mask) {
   FMSK_LABIMG labels = {};
-  QHDR_TRY(qelfmsk_Create_Labimg(mem, &labels, kFaceSegSize, kFaceSegSize));
+  QHDR_TRY(qelfmsk_Create_Labimg(&labels, kFaceSegSize, kFaceSegSize));
   FMSK_COMPONENT* regions = nullptr;
   int32_t count = 0;
-  const int result = qelfmsk_GetConnective_label(mem, mask, &labels, &regions, &count);
+  const int result = qelfmsk_GetConnective_label(mask, &labels, &regions, &count);
   if (result == 0 && count > 1) {
     int largest = 0;
     for (int k = 0; k < count; ++k) largest = std::max(largest, regions[k].i32Area);
@@ -68,15 +68,15 @@ int KeepLargeRegions(void* mem, FMSK_MASK* mask) {
       }
     }
   }
-  MMemFree(mem, regions);
-  qelfmsk_Release_Labimg(mem, &labels);
+  MMemFree(nullptr, regions);
+  qelfmsk_Release_Labimg(&labels);
   return result;
 }
 
-int FaceSeg_SegmentCrop(void* mem, TaskExecutor* executor, const Image* crop, Image* mask) {
+int FaceSeg_SegmentCrop(TaskExecutor* executor, const Image* crop, Image* mask) {
   if (!crop || crop->format != QVL_PAF_BGR24) return QHDR_ERR_INVALID_PARAM;
-  MaskImageGuard input(mem);
-  MaskGuard small(mem);
+  MaskImageGuard input;
+  MaskGuard small;
   QHDR_TRY(input.Create(kFmskBgr, kFaceSegSize, kFaceSegSize));
   QHDR_TRY(small.Create(kFaceSegSize, kFaceSegSize));
   ResampleCrop(*crop, input.get());
@@ -86,9 +86,9 @@ int FaceSeg_SegmentCrop(void* mem, TaskExecutor* executor, const Image* crop, Im
   const Image inputImage = QFMS_TransInterImgToQVL(input.get());
   Image smallImage = QFMS_TransInterImgToQVL(&view);
   QHDR_TRY(FaceSegNet_Run(executor, &inputImage, &smallImage, nullptr));
-  QHDR_TRY(KeepLargeRegions(mem, small.get()));
+  QHDR_TRY(KeepLargeRegions(small.get()));
 
   FMSK_MASK whole = {};
   qelfmsk_ImgToMask(QFMS_TransQVLToInterImg(mask), &whole);
-  return qelfmsk_MaskResize_zqv(mem, small.get(), &whole);
+  return qelfmsk_MaskResize_zqv(small.get(), &whole);
 }

@@ -16,14 +16,13 @@ constexpr int kFaceSegScores = 2 * kFaceSegSize * kFaceSegSize;
 //   crop      0x201, of any size
 //   mask      0x701, of any size; soft edges between 0 and 255
 // Returns 0, 2 (crop), -2 (mask), 4 or -201, then with the mask untouched.
-[[nodiscard]] int FaceSeg_SegmentCrop(void* mem, TaskExecutor* executor, const Image* crop,
-                                      Image* mask);
+[[nodiscard]] int FaceSeg_SegmentCrop(TaskExecutor* executor, const Image* crop, Image* mask);
 
 // The steps around the network: interpolates a crop of any size, and removes the regions
 // of a mask that have no more than a fifth of the largest one's pixels. The second returns
 // 0 or -201.
 void ResampleCrop(const Image& crop, FMSK_IMAGE* input);
-[[nodiscard]] int KeepLargeRegions(void* mem, FMSK_MASK* mask);
+[[nodiscard]] int KeepLargeRegions(FMSK_MASK* mask);
 
 // Runs the network on a crop of its size and writes 255 where a face is, else 0.
 //   scores  null, or receives a plane for the background and one for the face
@@ -32,6 +31,5 @@ void ResampleCrop(const Image& crop, FMSK_IMAGE* input);
                                  float* scores, const float* weights = kFaceMaskWeights);
 
 // Only the scores, of B, G, R pixels.
-[[nodiscard]] int FaceSegNet_Forward(void* mem, TaskExecutor* executor, const uint8_t* pixels,
-                                     int rowBytes, float* scores,
-                                     const float* weights = kFaceMaskWeights);
+[[nodiscard]] int FaceSegNet_Forward(TaskExecutor* executor, const uint8_t* pixels, int rowBytes,
+                                     float* scores, const float* weights = kFaceMaskWeights);
