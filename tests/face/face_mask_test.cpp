@@ -364,7 +364,7 @@ TEST_F(FaceMaskExtract, StopsAtAFaceThatFails) {
 
 TEST_F(FaceMaskExtract, RefusesOtherImages) {
   const QFMS_FACES none = {};
-  EXPECT_EQ(QFMS_FaceMaskExtract(nullptr, picture_.get(), &none, mask_.get()), 2);
+
   EXPECT_EQ(QFMS_FaceMaskExtract(nullptr, &none, mask_.get()), 2);
   EXPECT_EQ(QFMS_FaceMaskExtract(mask_.get(), &none, mask_.get()), 2);
   EXPECT_EQ(QFMS_FaceMaskExtract(picture_.get(), &none, picture_.get()), 2);
