@@ -65,7 +65,7 @@ std::vector<float> RunnerScores() {
   for (size_t i = 0; i < picture.size(); ++i) picture[i] = static_cast<uint8_t>(i / 960 * 7 + i);
   std::vector<float> scores(2 * kPixels);
   ModelRunner* runner = nullptr;
-  EXPECT_EQ(ModelRunner_Create(nullptr, kPortraitModel, &runner), 0);
+  EXPECT_EQ(ModelRunner_Create(kPortraitModel, &runner), 0);
   EXPECT_EQ(ModelRunner_GetOutput(runner, picture.data(), scores.data()), 0);
   EXPECT_EQ(ModelRunner_GetOutput(runner, picture.data(), scores.data()), 0);
   ModelRunner_Destroy(&runner);
