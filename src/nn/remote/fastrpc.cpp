@@ -6,14 +6,12 @@ kelp_rpc_functions kelp_rpc;
 
 namespace {
 
-bool loaded;
 DriverLibrary library;
 
 }  // namespace
 
 int kelp_rpc_load_library() {
-  if (loaded) return 0;
-  loaded = true;
+  if (library.handle) return 0;
   if (OpenDriverLibrary({"libcdsprpc.so"}, DriverSearch::kEveryWay, &library)) {
 #define KELP_FIND_ENTRY(name, ...) kelp_rpc.name.set(FindDriverFunction(library, #name));
     KELP_FASTRPC_FUNCTIONS(KELP_FIND_ENTRY)
@@ -26,8 +24,6 @@ int kelp_rpc_load_library() {
 
 // Runs behind the finalisers without priority, which may still call the DSP.
 __attribute__((destructor(101))) void kelp_rpc_unload_library() {
-  if (!loaded) return;
-  loaded = false;
   kelp_rpc = {};
   CloseDriverLibrary(&library);
 }

@@ -395,6 +395,15 @@ TEST_F(DspTest, PassesOnWhatTheTransportSays) {
   ThePhone().onDspCall = std::ref(dsp_);
 }
 
+TEST_F(DspTest, TriesAgainAfterAFailedSession) {
+  ThePhone().failing = "remote_handle64_open";
+  const Loaded refused(Passages(1, 1));
+  ThePhone().failing.clear();
+  EXPECT_EQ(refused.status, kPhoneError);  // called all the same, with no handle
+  EXPECT_EQ(refused.net, nullptr);
+  EXPECT_EQ(Loaded(Passages(1, 1)).status, kelp_ok);
+}
+
 // Each word of the image changed, one at a time: a network or a code, and no read outside
 // (the sanitizers watch).
 TEST_F(DspTest, SurvivesDamagedImages) {

@@ -168,6 +168,17 @@ TEST_F(VpuTest, RunsANetworkLikeTheProcessor) {
   EXPECT_TRUE(std::all_of(call.property.begin() + 24, call.property.end(),
                           [](uint8_t byte) { return byte == 0; }));
 
+  // As the platform reads them.
+  const auto words = [](const auto& record) {
+    const auto* first = reinterpret_cast<const uint32_t*>(&record);
+    return std::vector<uint32_t>(first, first + sizeof record / 4);
+  };
+  const uint32_t share_fd = dsp_mem_fd(inputs[0].address());
+  EXPECT_EQ(words(call.buffers[4]),
+            (std::vector<uint32_t>{1, share_fd, 0, 24, 24, 0, 0, 0, 0, 0, 0, 0, 0, 0, 24, 1, 6}));
+  EXPECT_EQ(words(call.settings), (std::vector<uint32_t>{0x64FF, 0, 0, 0, 0xFF, 0xFFFFFFFF, 0, 0}));
+  EXPECT_EQ(vpu_.calls.front().property.size(), 96u);
+
   // Cleaned before: image, weights, workspace, request, inputs. Invalidated after: image,
   // outputs, request.
   std::vector<uint32_t> types;
