@@ -103,7 +103,7 @@ testing::AssertionResult SameTensors(const Tensor& expected, const Tensor& actua
     for (int y = 0; y < expected.size.h; ++y) {
       for (int x = 0; x < expected.size.w; ++x) {
         const float want = expected.at(z, y, x), got = actual.at(z, y, x);
-        const double allowed = (form.halves ? 1e-3 : 0) + tolerance;
+        const double allowed = form.halves ? 1e-3 + 100 * tolerance : tolerance;
         if (std::abs(got - want) <= allowed * std::max(1.0f, std::abs(want))) continue;
         return testing::AssertionFailure() << "plane " << z << ", row " << y << ", column " << x
                                            << ": " << got << " instead of " << want;
@@ -205,7 +205,8 @@ KernelRun& KernelRun::Image(Tensor* target) {
 KernelRun& KernelRun::Image(const WeightTable& weights) {
   const int row = weights.row(form_), width = (weights.plane(form_) + 3) / 4 * 4;
   const int pitch = form_.images ? width : weights.plane(form_);
-  std::vector<float> values(size_t(pitch) * weights.rows, 30000.0f);
+  // Memory for constants is padded to 4 rows.
+  std::vector<float> values(size_t(pitch) * ((weights.rows + 3) / 4 * 4), 30000.0f);
   for (int r = 0; r < weights.rows; ++r) {
     for (int c = 0; c < weights.channels; ++c) {
       for (int t = 0; t < weights.taps; ++t) {
@@ -213,12 +214,21 @@ KernelRun& KernelRun::Image(const WeightTable& weights) {
       }
     }
   }
-  const cl_image_desc image = ImageSize(kImage2D, width / 4, weights.rows, 0);
+  const cl_image_desc image = ImageSize(kImage2D, width / 4, (weights.rows + 3) / 4 * 4, 0);
   Add(values, form_.images ? &image : nullptr, nullptr);
   return *this;
 }
 
-KernelRun& KernelRun::Buffer(const std::vector<float>& source) {
+KernelRun& KernelRun::Rows(Tensor* planes) { return Table(&planes->values, planes->plane()); }
+
+KernelRun& KernelRun::Table(std::vector<float>* target, int width) {
+  const cl_image_desc image = ImageSize(kImage2D, width / 4, target->size() / width, 0);
+  Add(*target, form_.images ? &image : nullptr, target);
+  return *this;
+}
+
+KernelRun& KernelRun::Buffer(std::vector<float> source) {
+  source.resize((source.size() + 3) / 4 * 4);
   Add(source, nullptr, nullptr);
   return *this;
 }

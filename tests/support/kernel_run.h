@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -77,7 +78,9 @@ class KernelRun {
   KernelRun& Image(const Tensor& source);  // a buffer where the form says so
   KernelRun& Image(Tensor* target);        // read back after the run
   KernelRun& Image(const WeightTable& weights);
-  KernelRun& Buffer(const std::vector<float>& source);  // always a buffer
+  KernelRun& Rows(Tensor* planes);  // a 2-D image, each plane one of its rows
+  KernelRun& Table(std::vector<float>* target, int width);  // the same, rows of `width`
+  KernelRun& Buffer(std::vector<float> source);             // always a buffer, padded to 4 elements
   KernelRun& Buffer(std::vector<float>* target);
   // Element type and kind of the tensors that follow, when not the kernel's.
   KernelRun& Holding(const TensorForm& form) {
@@ -110,6 +113,11 @@ class KernelRun {
   std::vector<cl_mem> memory_;
   std::vector<std::function<bool()>> read_back_;
 };
+
+// What layers do to a result at last: slopes below 0, a limit above.
+inline double Activated(double value, double slope, double limit) {
+  return value < 0 ? value * slope : std::min(value, limit);
+}
 
 // Runs `launch` in every form on a target full of numbers and compares. What it leaves
 // beyond the width doesn't count.

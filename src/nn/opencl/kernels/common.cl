@@ -16,7 +16,7 @@
 #define PUT4(value, buffer, i) vstore_half4(value, 0, (buffer) + (i))
 #else
 #define ELEMENT float
-#define GET(buffer, i) (buffer)[i]
+#define GET(buffer, i) ((buffer)[i])
 #define GET4(buffer, i) vload4(0, (buffer) + (i))
 #define PUT(value, buffer, i) ((buffer)[i] = (value))
 #define PUT4(value, buffer, i) vstore4(value, 0, (buffer) + (i))
@@ -45,6 +45,7 @@
 #define WEIGHT4(weights, row, i, pitch) GET4(weights, (row) * (pitch).y + (i))
 #endif
 
+#define ITEM(axis) (int)get_global_id(axis)
 #define LANES (int4)(0, 1, 2, 3)
 #define UNROLL __attribute__((opencl_unroll_hint))
 #define UNROLL_BY(count) __attribute__((opencl_unroll_hint(count)))
@@ -68,6 +69,14 @@ void load_weights(float* taps, int count, SRC2D weights, int row, int start, int
 #endif
 }
 
+// Reads every `step`-th of `count` texels from `first` on; those outside the source's
+// rows hold anything.
+void load_row(float4* texels, int count, int step, SRC src, int first, int y, int z, int2 pitch) {
+  for (int t = 0; t < count; t += step) {
+    texels[t] = LOAD4(src, clamp(first + t, 0, (pitch.x >> 2) - 1), y, z, pitch);
+  }
+}
+
 // The four columns from `column` on; those outside the source's rows hold anything.
 float4 load_columns(SRC src, int column, int y, int z, int2 pitch) {
   const int last = (pitch.x >> 2) - 1;
@@ -77,6 +86,27 @@ float4 load_columns(SRC src, int column, int y, int z, int2 pitch) {
   const float4 odd = column & 2 ? (float4)(a.w, b.xyz) : (float4)(a.yzw, b.x);
   return column & 1 ? odd : (float4)(a.zw, b.xy);
 }
+
+// What the items of a group hold, added up or, with `largest`, their largest value;
+// `parts` has room for one number each. Groups are rows of a power of two.
+float combine(local float* parts, float value, int largest) {
+  const int item = get_local_id(0);
+  parts[item] = value;
+  barrier(CLK_LOCAL_MEM_FENCE);
+  for (int half_size = get_local_size(0) / 2; half_size > 0; half_size /= 2) {
+    if (item < half_size) {
+      const float other = parts[item + half_size];
+      parts[item] = largest ? fmax(parts[item], other) : parts[item] + other;
+    }
+    barrier(CLK_LOCAL_MEM_FENCE);
+  }
+  const float result = parts[0];
+  barrier(CLK_LOCAL_MEM_FENCE);
+  return result;
+}
+
+float sum4(float4 v) { return (v.x + v.y) + (v.z + v.w); }
+float max4(float4 v) { return fmax(fmax(v.x, v.y), fmax(v.z, v.w)); }
 
 int blocks(int extent, int block) { return (extent + block - 1) / block; }
 

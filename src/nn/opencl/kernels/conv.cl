@@ -8,7 +8,7 @@
 
 // Brings weights that another layer computed into that order.
 kernel void ENTRY(SRC src, DST2D dst, int8 shape) {
-  const int x = get_global_id(0), y = get_global_id(1);
+  const int x = ITEM(0), y = ITEM(1);
   const int width = shape.s0, taps = width * shape.s1, inputs = shape.s2;
   const int last = taps > 1 ? taps : shape.s3 - 4 * x;
   for (int i = 0; i < last && (taps > 1 || i < 4); i += 4) {
@@ -33,7 +33,7 @@ kernel void ENTRY(SRC src, DST2D dst, int8 shape) {
 // The kernel covers the whole source: one product of planes for each channel.
 kernel void ENTRY(SRC src, DST dst, SRC weights, VECTOR bias, VECTOR slope, float limit,
                   int16 shape) {
-  const int z = get_global_id(2), channel = z % shape.s7;
+  const int z = ITEM(2), channel = z % shape.s7;
   float4 sum = 0;
   for (int y = 0; y < shape.s1; ++y) {
     for (int x = 0; x < shape.s0; x += 4) {
@@ -91,19 +91,6 @@ kernel void ENTRY(SRC src, DST dst, SRC weights, VECTOR bias, VECTOR slope, floa
 
 #ifndef SECOND_ENTRY
 
-// Reads what the kernel's row needs for the item's columns.
-void load_row(float4* row, SRC src, int x, int y, int z, int2 size, int2 pitch) {
-  const int start = x * STRIDE_W - (LEFT + 3) / 4;
-  UNROLL for (int t = 0; t < TEXELS; t += TEXEL_STEP) {
-    const int texel = clamp(start + t, 0, (pitch.x >> 2) - 1);
-    row[t] = LOAD4(src, texel, clamp(y, 0, size.y - 1), z, pitch);
-#ifdef BODY_depthwise_conv
-    const int4 column = 4 * (start + t) + LANES;
-    row[t] = select((float4)0, row[t], column >= 0 && column < size.x && y >= 0 && y < size.y);
-#endif
-  }
-}
-
 // Reads one row of the kernels that lead from an input channel to the item's output
 // channels; `tap` is the number of the row's first tap.
 void load_taps(float (*taps)[KERNEL_W], SRC2D weights, int channel, int outputs, int input,
@@ -140,11 +127,13 @@ kernel void ENTRY(SRC src, DST dst, SRC2D weights, VECTOR bias, VECTOR slope, fl
   const int bias_pitch = shape.sc, slope_pitch = shape.sd, active = shape.sf;
   const int groups = shape.se;
 #endif
-  const int x = get_global_id(0), y = get_global_id(1) * BLOCK_H;
-  const int depth = get_global_id(2) % out.z, block = get_global_id(2) / out.z;
+  const int x = ITEM(0), y = ITEM(1) * BLOCK_H;
+  const int depth = ITEM(2) % out.z, block = ITEM(2) / out.z;
   const int batch = block / blocks(out.w, BLOCK_C);
   const int channel = block % blocks(out.w, BLOCK_C) * BLOCK_C;
   const int inputs = GROUPED ? in.w / groups : in.w, outputs = GROUPED ? out.w / groups : out.w;
+
+  const int start = x * STRIDE_W - (LEFT + 3) / 4;  // first texel of the source
 
   float4 sum[BLOCK_C][BLOCK_H];
   UNROLL for (int o = 0; o < BLOCK_C; ++o) {
@@ -158,13 +147,20 @@ kernel void ENTRY(SRC src, DST dst, SRC2D weights, VECTOR bias, VECTOR slope, fl
         float taps[BLOCK_C][KERNEL_W];
         load_taps(taps, weights, channel, out.w, c, (k * KERNEL_H + i) * KERNEL_W, weight_pitch);
         UNROLL for (int b = 0; b < BLOCK_H; ++b) {
+          const int source_y = (y + b) * STRIDE_H + i * DILATION_H - TOP;
           float4 row[TEXELS];
           UNROLL for (int o = 0; o < BLOCK_C; ++o) {
             if (!o || GROUPED) {
               const int from = min(channel + o, out.w - 1) / outputs * inputs + c;
-              load_row(row, src, x, (y + b) * STRIDE_H + i * DILATION_H - TOP,
-                       (batch * in.w + from) * in.z + depth * STRIDE_D + k * DILATION_D, in.xy,
-                       in_pitch);
+              load_row(row, TEXELS, TEXEL_STEP, src, start, clamp(source_y, 0, in.y - 1),
+                       (batch * in.w + from) * in.z + depth * STRIDE_D + k * DILATION_D, in_pitch);
+#ifdef BODY_depthwise_conv
+              UNROLL for (int t = 0; t < TEXELS; ++t) {
+                const int4 column = 4 * (start + t) + LANES;
+                row[t] = select((float4)0, row[t], column >= 0 && column < in.x &&
+                                                       source_y >= 0 && source_y < in.y);
+              }
+#endif
             }
             const float* column = (const float*)row + FIRST;
             UNROLL for (int j = 0; j < KERNEL_W; ++j, column += DILATION_W) {

@@ -27,7 +27,7 @@ kernel void ENTRY(SRC src, global ushort* dst, int4 shape) {
 #else
 kernel void ENTRY(SRC src, DST dst, int4 shape) {
 #endif
-  const int x = get_global_id(0), y = get_global_id(1), z = get_global_id(2);
+  const int x = ITEM(0), y = ITEM(1), z = ITEM(2);
 #if defined(BODY_uchar2dt) || defined(BODY_ushort2dt)
   const float4 value = convert_float4(vload4(0, src + OFFSET(4 * x, y, z, shape.s01)));
 #elif defined(READ)

@@ -13,9 +13,9 @@
 kernel void ENTRY(SRC src, DST dst, SRC2D weights, VECTOR bias, VECTOR slope, float limit,
                   int16 shape) {
   const int2 in = shape.s01, out = shape.s56;
-  const int outputs = shape.s7, x = get_global_id(0), top = get_global_id(1) * BLOCK_H;
-  const int batch = get_global_id(2) / blocks(outputs, BLOCK_C);
-  const int channel = get_global_id(2) % blocks(outputs, BLOCK_C) * BLOCK_C;
+  const int outputs = shape.s7, x = ITEM(0), top = ITEM(1) * BLOCK_H;
+  const int batch = ITEM(2) / blocks(outputs, BLOCK_C);
+  const int channel = ITEM(2) % blocks(outputs, BLOCK_C) * BLOCK_C;
 #ifdef BODY_deconv
   const int inputs = shape.s2, first = 0;
 #else

@@ -27,12 +27,12 @@ kernel void ENTRY(SRC src, DST dst, float value, int8 shape) {
 #else
   const int4 start = -pads;
 #endif
-  const int column = 4 * get_global_id(0) + start.x;
-  const int y = from(get_global_id(1) + start.y, size.y);
-  const int z = from(get_global_id(2) % depth + start.z, size.z);
+  const int column = 4 * ITEM(0) + start.x;
+  const int y = from(ITEM(1) + start.y, size.y);
+  const int z = from(ITEM(2) % depth + start.z, size.z);
   float4 texel = value;
   if (y >= 0 && y < size.y && z >= 0 && z < size.z) {
-    const int plane = get_global_id(2) / depth * size.z + z;
+    const int plane = ITEM(2) / depth * size.z + z;
     if (column >= 0 && column + 3 < size.x) {
       texel = load_columns(src, column, y, plane, in_pitch);
     } else {
@@ -43,5 +43,5 @@ kernel void ENTRY(SRC src, DST dst, float value, int8 shape) {
       }
     }
   }
-  STORE4(texel, dst, get_global_id(0), get_global_id(1), get_global_id(2), out_pitch);
+  STORE4(texel, dst, ITEM(0), ITEM(1), ITEM(2), out_pitch);
 }

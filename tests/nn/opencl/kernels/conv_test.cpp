@@ -14,9 +14,6 @@ struct Convolution {
   int groups = 1;
   int left = 0, right = 0, top = 0, bottom = 0;
 };
-double Activated(double value, double slope, double limit) {
-  return value < 0 ? value * slope : std::min(value, limit);
-}
 void PrintTo(const Convolution& c, std::ostream* out) { *out << c.kernel; }
 
 class Convolutions : public testing::TestWithParam<Convolution> {};
@@ -125,6 +122,185 @@ const Convolution kConvolutions[] = {
     {"group_conv_k9x9_s1x1_d1x1", 9, 9, 1, 1, 1, 3}};
 
 INSTANTIATE_TEST_SUITE_P(Kernels, Convolutions, testing::ValuesIn(kConvolutions));
+
+const std::vector<float> kBias = {1, -2, 3, 0.5, 0, 1}, kSlope = {0, 0.5, 0, 0, 2, 0};
+
+TEST(OtherConvolutions, SecondEntry) {
+  const Tensor source = NoiseTensor({.n = 2, .c = 3, .h = 8, .w = 12});
+  const WeightTable weights = NoiseWeights(5, 3, 16);
+  for (const TensorForm& form : kTensorForms) {
+    Tensor results[2] = {Tensor({2, 5, 1, 3, 5}), Tensor({2, 5, 1, 3, 5})};
+    for (int entry : {0, 1}) {
+      Tensor& to = results[entry];
+      EXPECT_TRUE(KernelRun("conv_k4x4_s2x2_d1x1", form, entry)
+                      .Image(source)
+                      .Image(&to)
+                      .Image(weights)
+                      .Buffer(kBias)
+                      .Buffer(kSlope)
+                      .Value(9.0f)
+                      .Shape({12, 8, 3, source.row(), source.plane(), 5, 3, 5, to.row(), to.plane(),
+                              weights.row(form), weights.plane(form), 1, 1, 1, 1},
+                             16)
+                      .Run(to.size));
+    }
+    EXPECT_TRUE(SameTensors(results[0], results[1], form)) << form.name;
+  }
+}
+
+TEST(OtherConvolutions, InVolumes) {
+  const struct {
+    const char* kernel;
+    int size, stride, dilation, groups;
+  } cases[] = {{"conv3d_k1x1x1_s2x2x2_d1x1x1", 1, 2, 1, 1},
+               {"conv3d_k3x3x3_s1x1x1_d1x1x1", 3, 1, 1, 3},
+               {"conv3d_k3x3x3_s1x1x1_d2x2x2", 3, 1, 2, 1},
+               {"conv3d_k3x3x3_s2x2x2_d1x1x1", 3, 2, 1, 1}};
+  for (const auto& k : cases) {
+    const auto extent = [&](int out) {
+      return (out - 1) * k.stride + (k.size - 1) * k.dilation + 1;
+    };
+    const Tensor source =
+        NoiseTensor({.n = 2, .c = 3, .d = extent(2), .h = extent(3), .w = extent(5)});
+    const int outputs = 6, inputs = 3 / k.groups, taps = k.size * k.size * k.size;
+    const WeightTable weights =
+        taps == 1 ? NoiseWeights(inputs, outputs, 1) : NoiseWeights(outputs, inputs, taps);
+    const auto sum = [&](int n, int o, int d, int y, int x) {
+      double sum = kBias[o];
+      for (int c = 0; c < inputs; ++c) {
+        for (int t = 0; t < taps; ++t) {
+          sum += source.at(n, o / (outputs / k.groups) * inputs + c,
+                           d * k.stride + t / k.size / k.size * k.dilation,
+                           y * k.stride + t / k.size % k.size * k.dilation,
+                           x * k.stride + t % k.size * k.dilation) *
+                 (taps == 1 ? weights.at(c, o, 0) : weights.at(o, c, t));
+        }
+      }
+      return Activated(sum, kSlope[o], 9);
+    };
+    ExpectInEveryForm(
+        Computed({2, outputs, 2, 3, 5}, sum), [&](const TensorForm& form, Tensor* actual) {
+          return KernelRun(k.kernel, form)
+              .Image(source)
+              .Image(actual)
+              .Image(weights)
+              .Buffer(kBias)
+              .Buffer(kSlope)
+              .Value(9.0f)
+              .Shape({source.size.w, source.size.h, source.size.d, 3, source.row(), source.plane(),
+                      5, 3, 2, outputs, actual->row(), actual->plane()},
+                     16)
+              .Shape({weights.row(form), weights.plane(form), 1, 1, 1, 1, k.groups, 1}, 8)
+              .Run(actual->size);
+        });
+  }
+}
+
+TEST(OtherConvolutions, OfWholePlanes) {
+  const Tensor source = NoiseTensor({.n = 2, .c = 5, .h = 7, .w = 7});
+  const Tensor weights = NoiseTensor({.n = 5, .h = 7, .w = 7}, 3);
+  const auto sum = [&](int n, int c, int, int, int) {
+    double sum = kBias[c];
+    for (int i = 0; i < 49; ++i) {
+      sum += source.at(n, c, 0, i / 7, i % 7) * weights.at(c, i / 7, i % 7);
+    }
+    return Activated(sum, kSlope[c], 9);
+  };
+  ExpectInEveryForm(Computed({.n = 2, .c = 5}, sum), [&](const TensorForm& form, Tensor* actual) {
+    return KernelRun("depthwise_full_conv", form)
+        .Image(source)
+        .Image(actual)
+        .Image(weights)
+        .Buffer(kBias)
+        .Buffer(kSlope)
+        .Value(9.0f)
+        .Shape({7, 7, 5, source.row(), source.plane(), 1, 1, 5, actual->row(), actual->plane(),
+                weights.row(), weights.plane(), 1, 1, 5, 1},
+               16)
+        .Run(actual->size);
+  });
+}
+
+// Weights that come as a tensor, in the order in which constants lie.
+TEST(OtherConvolutions, ReorderWeights) {
+  for (const int size : {1, 3}) {
+    const int inputs = 3, outputs = 6, taps = size * size;
+    const Tensor weights = NoiseTensor({.n = outputs, .c = inputs, .h = size, .w = size});
+    for (const TensorForm& form : kTensorForms) {
+      const WeightTable table =
+          size == 1 ? WeightTable{inputs, outputs, 1, {}} : WeightTable{outputs, inputs, taps, {}};
+      const int row = table.row(form), width = (table.plane(form) + 3) / 4 * 4;
+      Tensor actual({.n = table.rows, .w = width});  // a plane for each row
+      actual.values.resize(size_t(width) * table.rows);
+      KernelRun run("nchw_to_oihw", form);
+      run.Image(weights).Table(&actual.values, width);
+      EXPECT_TRUE(
+          run.Shape({size, size, inputs, outputs, weights.row(), weights.plane(), row, width}, 8)
+              .Run(size == 1 ? Extents{1, 1, 1, inputs, (outputs + 3) / 4}
+                             : Extents{1, 1, 1, outputs, inputs}));
+      for (int o = 0; o < outputs; ++o) {
+        for (int c = 0; c < inputs; ++c) {
+          for (int t = 0; t < taps; ++t) {
+            const int at = size == 1 ? c * width + o : o * width + c * row + t;
+            EXPECT_EQ(weights.at(o, c, 0, t / size, t % size), actual.values[at])
+                << form.name << " " << o << " " << c << " " << t;
+          }
+        }
+      }
+    }
+  }
+}
+
+TEST(OtherConvolutions, ByTransformedTiles) {
+  const int inputs = 5, outputs = 6, width = 10, height = 7;
+  const int tiles = 6, in_groups = 2, out_groups = 2;
+  const Tensor source = NoiseTensor({.n = 2, .c = inputs, .h = 10, .w = 14});
+  const WeightTable weights = NoiseWeights(outputs, inputs, 9);
+  const auto sum = [&](int n, int o, int, int y, int x) {
+    double sum = kBias[o];
+    for (int i = 0; i < inputs * 9; ++i) {
+      sum += source.at(n, i / 9, 0, y + i / 3 % 3, x + i % 3) * weights.at(o, i / 9, i % 9);
+    }
+    return Activated(sum, kSlope[o], 9);
+  };
+  ExpectInEveryForm(
+      Computed({2, outputs, 1, height, width}, sum),
+      [&](const TensorForm& form, Tensor* actual) {
+        Tensor kernels({.n = 36, .h = 8, .w = inputs});
+        Tensor in({2, 36, 1, in_groups, 4 * tiles}), out({2, 36, 1, out_groups, 4 * tiles});
+        return KernelRun("winograd_4x4_3x3_step0", form)
+                   .Image(weights)
+                   .Image(&kernels)
+                   .Shape({inputs, weights.row(form), weights.plane(form), kernels.row(),
+                           kernels.plane()},
+                          8)
+                   .Run({1, 1, 1, outputs, inputs}) &&
+               KernelRun("winograd_4x4_3x3_step1", form)
+                   .Image(source)
+                   .Image(&in)
+                   .Shape({inputs, source.row(), source.plane(), in.row(), in.plane()}, 8)
+                   .Run({2, inputs, 1, height, width}) &&
+               KernelRun("winograd_4x4_3x3_step2", form)
+                   .Image(in)
+                   .Image(&out)
+                   .Image(kernels)
+                   .Shape({in.row(), in.plane(), out.row(), out.plane(), kernels.row(),
+                           kernels.plane(), in_groups},
+                          8)
+                   .Run({2, 36, 1, out_groups, tiles}) &&
+               KernelRun("winograd_4x4_3x3_step3", form)
+                   .Image(out)
+                   .Image(actual)
+                   .Buffer(kBias)
+                   .Buffer(kSlope)
+                   .Value(9.0f)
+                   .Shape(
+                       {out.row(), out.plane(), outputs, actual->row(), actual->plane(), 1, 1, 1},
+                       8)
+                   .Run(actual->size);
+      },
+      5e-4);  // halves round the transformed tiles too
+}
 
 struct Deconvolution {
   const char* kernel;

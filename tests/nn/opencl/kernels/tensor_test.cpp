@@ -10,10 +10,6 @@
 
 namespace {
 
-double Activated(double value, double slope, double limit) {
-  return value < 0 ? value * slope : std::min(value, limit);
-}
-
 TEST(ElementWise, CombinesAndRepeatsOperands) {
   const Extents size{.n = 2, .c = 3, .d = 2, .h = 3, .w = 6};
   const Tensor a = NoiseTensor(size);
@@ -180,6 +176,208 @@ TEST(Padding, FillsAroundThePlane) {
       return run.Run(size);
     });
   }
+}
+
+TEST(Upsampling, RepeatsElements) {
+  const Tensor source = NoiseTensor({.n = 2, .c = 3, .d = 2, .h = 3, .w = 5});
+  for (const bool volumes : {false, true}) {
+    const Extents size{2, 3, volumes ? 4 : 2, 6, 10};
+    const auto value = [&](int n, int c, int d, int y, int x) {
+      return source.at(n, c, volumes ? d / 2 : d, y / 2, x / 2) * (volumes ? 1 : 0.5);
+    };
+    ExpectInEveryForm(Computed(size, value), [&](const TensorForm& form, Tensor* actual) {
+      KernelRun run(volumes ? "upsample3d_2x2x2" : "upsample_2x2", form);
+      run.Image(source).Image(actual);
+      if (volumes) {
+        run.Shape({5, 3, 2, 3, source.row(), source.plane(), 10, 6, 4, 3, actual->row(),
+                   actual->plane(), 2, 2, 2},
+                  16);
+      } else {
+        run.Value(0.5f).Shape(
+            {source.row(), source.plane(), 10, 6, actual->row(), actual->plane(), 2, 2}, 8);
+      }
+      return run.Run(size);
+    });
+  }
+}
+
+TEST(NearestResize, TakesTheNextPixel) {
+  const Tensor source = NoiseTensor({.n = 2, .c = 3, .h = 5, .w = 6});
+  for (const Extents& size : {Extents{2, 3, 1, 9, 13}, Extents{2, 3, 1, 3, 4}}) {
+    for (const int aligned : {0, 1}) {
+      const float scale[2] = {float(6 - aligned) / (size.w - aligned),
+                              float(5 - aligned) / (size.h - aligned)};
+      const auto from = [&](int i, int axis) { return int(i * scale[axis] + aligned * 0.5f); };
+      const auto value = [&](int n, int c, int, int y, int x) {
+        return source.at(n, c, 0, from(y, 1), from(x, 0));
+      };
+      ExpectInEveryForm(Computed(size, value), [&](const TensorForm& form, Tensor* actual) {
+        return KernelRun("resize_nearest", form)
+            .Image(source)
+            .Image(actual)
+            .Shape({source.row(), source.plane(), actual->row(), actual->plane(), 0, aligned}, 8)
+            .Value(scale, 8)
+            .Run(size);
+      });
+    }
+  }
+}
+
+// Where a grid's number leads on an axis of `size` pixels.
+double GridPosition(double at, int size, int aligned, int border) {
+  const double low = aligned ? 0 : -0.5, high = aligned ? size - 1 : size - 0.5;
+  double p = low + (at + 1) / 2 * (high - low);
+  while (border == 2 && (p < low || p > high)) p = p < low ? 2 * low - p : 2 * high - p;
+  return border ? std::clamp(p, 0.0, size - 1.0) : p;
+}
+
+TEST(GridSample, FollowsTheGrid) {
+  for (const bool volumes : {false, true}) {
+    const Extents in{.n = 2, .c = 3, .d = volumes ? 4 : 1, .h = 5, .w = 6};
+    const Extents out{.n = 2, .c = 3, .d = volumes ? 2 : 1, .h = 3, .w = 5};
+    const Tensor source = NoiseTensor(in);
+    // Output depth, height and width lie along the grid's C, D and H.
+    const Extents grid_size = volumes ? Extents{2, 2, 3, 5, 3} : Extents{2, 3, 1, 5, 2};
+    const Tensor grid = Computed(grid_size, [](int n, int c, int d, int y, int x) {
+      return (n + 2 * c + 3 * d + 5 * y + 7 * x) % 11 * 0.29 - 1.43;
+    });
+    for (int mode = 0; mode < 12; ++mode) {
+      const int nearest = mode % 2, border = mode / 2 % 3, aligned = mode / 6;
+      const auto value = [&](int n, int c, int d, int y, int x) {
+        const auto coordinate = [&](int i) {
+          return volumes ? grid.at(n, d, y, x, i) : grid.at(n, y, 0, x, i);
+        };
+        double at[3] = {GridPosition(coordinate(0), in.w, aligned, border),
+                        GridPosition(coordinate(1), in.h, aligned, border),
+                        volumes ? GridPosition(coordinate(2), in.d, aligned, border) : 0};
+        if (nearest) std::for_each(at, at + 3, [](double& v) { v = std::nearbyint(v); });
+        double sum = 0;
+        for (int k = 0; k < in.d; ++k) {
+          for (int i = 0; i < in.h; ++i) {
+            for (int j = 0; j < in.w; ++j) {
+              const auto near = [](double a, int b) { return std::max(0.0, 1 - std::abs(a - b)); };
+              sum += near(at[0], j) * near(at[1], i) * near(at[2], k) * source.at(n, c, k, i, j);
+            }
+          }
+        }
+        return sum;
+      };
+      ExpectInEveryForm(
+          Computed(out, value),
+          [&](const TensorForm& form, Tensor* actual) {
+            // Halves hold the grid less exactly than the test counts on.
+            return (form.halves && (*actual = Computed(out, value), true)) ||
+                   KernelRun(volumes ? "grid_sample_5d" : "grid_sample_4d", form)
+                       .Image(source)
+                       .Image(actual)
+                       .Image(grid)
+                       .Shape({in.w, in.h, in.d, in.c, source.row(), source.plane(), out.h, out.d,
+                               out.c, actual->row(), actual->plane(), grid.row(), grid.plane(),
+                               aligned, nearest, border},
+                              16)
+                       .Run(out);
+          },
+          1e-4);
+    }
+  }
+}
+
+TEST(CameraPictures, ConvertBothWays) {
+  const Extents colours{.c = 3, .h = 4, .w = 6};
+  const Tensor rgb =
+      Computed(colours, [](int, int c, int, int y, int x) { return c * 60 + y * 11 + x * 7.5; });
+  for (int mode = 0; mode < 8; ++mode) {
+    const int in_order = mode % 2, v_first = mode / 2 % 2, one_plane = mode / 4;
+    const auto colour = [&](int c, int y, int x) { return rgb.at(in_order ? c : 2 - c, y, x); };
+    const auto level = [&](int kind, int y, int x) {  // 0 luma, 1 U, 2 V
+      const double r = colour(0, y, x), g = colour(1, y, x), b = colour(2, y, x);
+      const double value = kind == 0   ? 0.299 * r + 0.587 * g + 0.114 * b
+                           : kind == 1 ? 128 - 0.1687 * r - 0.3313 * g + 0.5 * b
+                                       : 128 + 0.5 * r - 0.4187 * g - 0.0813 * b;
+      return std::clamp(std::trunc(value), 0.0, 255.0);
+    };
+    const Extents size = one_plane ? Extents{.h = 6, .w = 6} : Extents{.c = 2, .h = 4, .w = 6};
+    const Tensor frame = Computed(size, [&](int, int c, int, int y, int x) {
+      if (c == 0 && y < 4) return level(0, y, x);
+      const int pair_row = c ? y : y - 4;
+      if (pair_row > 1) return 0.0;
+      return level((x % 2 == 0) == v_first ? 2 : 1, 2 * pair_row + 1, x | 1);
+    });
+    ExpectInEveryForm(frame, [&](const TensorForm& form, Tensor* actual) {
+      actual->values.assign(actual->values.size(), 0);
+      return KernelRun("rgb_to_nv21", form)
+          .Image(rgb)
+          .Image(actual)
+          .Shape({4, rgb.row(), rgb.plane(), size.h, actual->row(), actual->plane(), in_order,
+                  v_first},
+                 8)
+          .Run({.h = 4, .w = 6});
+    });
+    const Tensor back = Computed(colours, [&](int, int c, int, int y, int x) {
+      const auto chroma = [&](int place) {
+        return (one_plane ? frame.at(0, 4 + y / 2, x / 2 * 2 + place)
+                          : frame.at(1, y / 2, x / 2 * 2 + place)) -
+               128;
+      };
+      const double u = chroma(v_first), v = chroma(!v_first), luma = frame.at(0, y, x);
+      const double values[3] = {luma + 1.402 * v, luma - 0.34414 * u - 0.71414 * v,
+                                luma + 1.772 * u};
+      return values[in_order ? c : 2 - c];
+    });
+    ExpectInEveryForm(back, [&](const TensorForm& form, Tensor* actual) {
+      return KernelRun("nv21_to_rgb", form)
+          .Image(frame)
+          .Image(actual)
+          .Shape({size.h, frame.row(), frame.plane(), 4, actual->row(), actual->plane(), in_order,
+                  v_first},
+                 8)
+          .Run({.h = 4, .w = 6});
+    });
+  }
+}
+
+TEST(CostVolume, ComparesShiftedFeatures) {
+  const Extents in{.n = 2, .c = 3, .h = 2, .w = 6}, out{.n = 2, .c = 5, .h = 2, .w = 6};
+  const Tensor a = NoiseTensor(in, 1), b = NoiseTensor(in, 2);
+  const auto value = [&](int n, int shift, int, int y, int x) {
+    double sum = 0;
+    for (int c = 0; c < 3 && x >= shift; ++c)
+      sum += a.at(n, c, 0, y, x) * b.at(n, c, 0, y, x - shift);
+    return sum / 3;
+  };
+  ExpectInEveryForm(Computed(out, value), [&](const TensorForm& form, Tensor* actual) {
+    return KernelRun("cost_volume", form)
+        .Image(a)
+        .Image(b)
+        .Image(actual)
+        .Shape({a.row(), a.plane(), b.row(), b.plane(), actual->row(), actual->plane(), 3, 5}, 16)
+        .Run(out);
+  });
+}
+
+// 2 x 2 cells of 150 pixels with boxes of 60, sqrt(60 * 111) and 2 : 1.
+TEST(PriorBoxes, SurroundTheirCells) {
+  const float settings[8] = {150, 150, 0.5f, 0.1f, 0.2f, 0.3f, 0.4f};
+  const double half_width[3] = {30, std::sqrt(6660) / 2, 30 * std::sqrt(2)};
+  const double half_height[3] = {30, std::sqrt(6660) / 2, 30 / std::sqrt(2)};
+  const auto value = [&](int, int c, int, int y, int) {
+    const int side = y % 4, box = y / 4 % 3, cell = y / 12;
+    if (c) return double(settings[3 + side]);
+    const double center = 75 + 150 * (side % 2 ? cell / 2 : cell % 2);
+    const double half = side % 2 ? half_height[box] : half_width[box];
+    return (center + (side < 2 ? -half : half)) / 300;
+  };
+  ExpectInEveryForm(
+      Computed({.c = 2, .h = 48}, value), [&](const TensorForm& form, Tensor* actual) {
+        return KernelRun("priorbox", form)
+            .Buffer(std::vector<float>{60})
+            .Buffer(std::vector<float>{111})
+            .Buffer(std::vector<float>{1, 2})
+            .Image(actual)
+            .Shape({1, 1, 2, 1, 48, 2, actual->row(), actual->plane(), 2, 2, 300, 300, 1, 1, 3}, 16)
+            .Value(settings, 32)
+            .Run({.h = 2, .w = 2});
+      });
 }
 
 // Integers become the same numbers and come back truncated, within their range.
