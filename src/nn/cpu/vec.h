@@ -76,6 +76,14 @@ inline vec_f32 vec_round_f16(vec_f32 v) {
 // a * b + c of such numbers, rounded once. The product is exact in 32 bits; the sum is
 // rounded to odd there, so that rounding it again can't err.
 inline vec_f32 vec_fma_f16(vec_f32 a, vec_f32 b, vec_f32 c) {
+#if defined(__F16C__)
+  // Rounding a float again errs only from the middle between two halves.
+  const vec_f32 simple = _mm256_fmadd_ps(a, b, c), rounded = vec_round_f16(simple);
+  const auto ends_in_zeros = (__m256i)(((vec<int32_t>)simple & 0xFFF) == 0);
+  const auto changed = (__m256i)(rounded != simple);
+  if (_mm256_testz_si256(ends_in_zeros, changed)) [[likely]]
+    return rounded;
+#endif
   const vec_f32 product = a * b, sum = product + c;
   const vec_f32 kept = sum - product;
   const vec_f32 rest = (product - (sum - kept)) + (c - kept);

@@ -6,6 +6,7 @@
 #include "nn/cpu/conv/half_orders.h"
 #include "nn/cpu/conv/layer.h"
 #include "nn/cpu/conv/transformed.h"
+#include "nn/cpu/vec.h"
 #include "support/guarded_array.h"
 #include "support/layer_run.h"
 
@@ -150,6 +151,27 @@ TEST(HalfPrecision, RoundsMultiplyAddsOnce) {
   EXPECT_EQ(fused(f16(60000.0f), one, f16(60000.0f)).bits, 0x7C00);
   EXPECT_EQ(fused(f16(0x1p-24f), one, f16(0x1p-24f)).bits, 2);
   EXPECT_EQ(fused(f16(0x1p-24f), f16(0.5f), f16(0.0f)).bits, 0);
+}
+
+// Vectors take a short cut. Products of few bits often lie in the middle of two halves.
+TEST(HalfPrecision, MultipliesVectorsLikeNumbers) {
+  uint32_t seed = 1;
+  const auto next = [&](uint32_t mask) {
+    seed = seed * 1664525 + 1013904223;
+    return kelp_f16_to_f32(static_cast<uint16_t>(seed >> 16 & mask));
+  };
+  for (const uint32_t mask : {0xFFFF, 0xBFFF, 0xBFE0, 0x8FFF}) {  // all, below 2, even, tiny
+    for (int i = 0; i < 50000; ++i) {
+      vec_f32 a, b, c;
+      for (int k = 0; k < vec_lanes; ++k) a[k] = next(mask), b[k] = next(mask), c[k] = next(mask);
+      const vec_f32 sums = vec_fma_f16(a, b, c);
+      for (int k = 0; k < vec_lanes; ++k) {
+        const float expected = cpu_fma_f16(a[k], b[k], c[k]);
+        if (expected != expected) continue;
+        ASSERT_EQ(sums[k], expected) << a[k] << " * " << b[k] << " + " << c[k];
+      }
+    }
+  }
 }
 
 TEST(HalfPrecision, EncodesToNearest) {

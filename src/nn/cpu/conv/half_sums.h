@@ -14,15 +14,15 @@ struct half_rows {
   int first_row, rows;  // `rows` of the whole layer
 };
 
-template <typename Arithmetic, int channels>
+// Sums of neighbouring pixels, some vectors of them.
+template <typename Arithmetic, int channels, int vectors>
 class half_sum {
  public:
   using Value = typename Arithmetic::value;
   using wide = typename Arithmetic::wide;
 
-  // The sums of neighbouring pixels begin with the bias.
   explicit half_sum(const Value* bias) {
-    unrolled<channels>([&](auto k) { total_[k] = Arithmetic::widen(vec_all(bias[k])); });
+    for_each([&](auto k, auto v) { total_[k][v] = Arithmetic::widen(vec_all(bias[k])); });
   }
 
   void add_windows(const half_program& steps, const window_source<Value>& in, const Value* input,
@@ -35,9 +35,19 @@ class half_sum {
     }
   }
 
-  const wide& operator[](int channel) const { return total_[channel]; }
+  // Stores the first `pixels` of a channel.
+  void store(int channel, f16* to, int pixels) const {
+    constexpr int lanes = lanes_of<Value>;
+    for (int v = 0; v * lanes < pixels; ++v) {
+      Arithmetic::store(total_[channel][v], to + v * lanes, std::min(lanes, pixels - v * lanes));
+    }
+  }
 
  private:
+  template <typename Body>
+  static inline __attribute__((always_inline)) void for_each(Body&& body) {
+    unrolled<channels>([&](auto k) { unrolled<vectors>([&](auto v) { body(k, v); }); });
+  }
   static wide fma(wide a, wide b, wide c) {
     for (size_t i = 0; i < sizeof(wide) / sizeof(float); ++i)
       c[i] = __builtin_fmaf(a[i], b[i], c[i]);
@@ -48,7 +58,7 @@ class half_sum {
   void add_channels(const half_program& p, const window_source<Value>& in, const Value* input,
                     const Value* weights) {
     const bool takes_all = p.sizes[0] == 0 && p.sizes[1] == 0;
-    wide sums[5][channels];
+    wide sums[5][channels][vectors];
     int count = 0;
     for (int next = 0; count == 0 || (count < 5 && p.sizes[count]); ++count) {
       const int end = next + (takes_all ? in.tap_count : p.sizes[count]);
@@ -56,43 +66,45 @@ class half_sum {
         for (; next < end; ++next) {
           const int t = takes_all ? next : p.taps[next];
           const bool is_second = t >= in.tap_count;
-          const Value* x = input + (is_second ? in.plane + in.taps[t - in.tap_count] : in.taps[t]);
-          add(vec_load(x), weights + t * channels);
+          const Value* from =
+              input + (is_second ? in.plane + in.taps[t - in.tap_count] : in.taps[t]);
+          vec<Value> x[vectors];
+          unrolled<vectors>([&](auto v) { x[v] = vec_load(from + v * lanes_of<Value>); });
+          for_each([&](auto k, auto v) { add(x[v], vec_all(weights[t * channels + k]), k, v); });
         }
       };
       // Minus zero leaves even the sign of a first product as it is.
       if (p.steps == half_rounding::once) {
-        vec<Value> narrow[channels];
-        unrolled<channels>([&](auto k) {
-          narrow[k] = count == 0 ? Arithmetic::narrow(total_[k]) : vec_all(Value(-0.0f));
+        vec<Value> narrow[channels][vectors];
+        for_each([&](auto k, auto v) {
+          narrow[k][v] = count == 0 ? Arithmetic::narrow(total_[k][v]) : vec_all(Value(-0.0f));
         });
-        for_each_tap([&](vec<Value> x, const Value* w) {
-          unrolled<channels>(
-              [&](auto k) { narrow[k] = Arithmetic::add_product(x, vec_all(w[k]), narrow[k]); });
+        for_each_tap([&](vec<Value> x, vec<Value> w, auto k, auto v) {
+          narrow[k][v] = Arithmetic::add_product(x, w, narrow[k][v]);
         });
-        unrolled<channels>([&](auto k) { sums[count][k] = Arithmetic::widen(narrow[k]); });
+        for_each([&](auto k, auto v) { sums[count][k][v] = Arithmetic::widen(narrow[k][v]); });
         continue;
       }
-      wide(&sum)[channels] = sums[count];
-      unrolled<channels>([&](auto k) { sum[k] = count == 0 ? total_[k] : wide{} - 0.0f; });
-      for_each_tap([&](vec<Value> x, const Value* w) {
-        unrolled<channels>([&](auto k) {
-          sum[k] = fma(Arithmetic::widen(x), Arithmetic::widen(vec_all(w[k])), sum[k]);
-          if (p.steps == half_rounding::twice) sum[k] = Arithmetic::round(sum[k]);
-        });
+      auto& sum = sums[count];
+      for_each([&](auto k, auto v) { sum[k][v] = count == 0 ? total_[k][v] : wide{} - 0.0f; });
+      for_each_tap([&](vec<Value> x, vec<Value> w, auto k, auto v) {
+        sum[k][v] = fma(Arithmetic::widen(x), Arithmetic::widen(w), sum[k][v]);
+        if (p.steps == half_rounding::twice) sum[k][v] = Arithmetic::round(sum[k][v]);
       });
     }
-    unrolled<channels>([&](auto k) {
+    for_each([&](auto k, auto v) {
+      wide& total = total_[k][v];
       if (p.merge == half_merging::crossed) {
-        total_[k] = Arithmetic::round((sums[0][k] + sums[1][k]) + (sums[2][k] + sums[3][k]));
+        total =
+            Arithmetic::round((sums[0][k][v] + sums[1][k][v]) + (sums[2][k][v] + sums[3][k][v]));
         return;
       }
-      total_[k] = sums[0][k];
-      for (int i = 1; i < count; ++i) total_[k] = Arithmetic::round(total_[k] + sums[i][k]);
+      total = sums[0][k][v];
+      for (int i = 1; i < count; ++i) total = Arithmetic::round(total + sums[i][k][v]);
     });
   }
 
-  wide total_[channels];
+  wide total_[channels][vectors];
 };
 
 template <typename Arithmetic, int channels>
@@ -108,14 +120,19 @@ void sum_half_channels(const half_order& order,
     for (const half_span& s :
          find_half_spans(order, channel, out.channels, out.first_row + y, out.rows, grid.width)) {
       const int end = std::min(s.end, grid.width);
-      for (int x = start; x < end; x += lanes) {
-        half_sum<Arithmetic, channels> sums(bias);
-        sums.add_windows(*s.steps, source, input + x, weights);
-        unrolled<channels>([&](auto k) {
-          Arithmetic::store(sums[k], output + k * out.plane + x, std::min(lanes, end - x));
-        });
-      }
-      start = end;
+      const auto sum_pixels = [&]<int vectors>(std::integral_constant<int, vectors>) {
+        for (; end - start > (vectors - 1) * lanes; start += vectors * lanes) {
+          half_sum<Arithmetic, channels, vectors> sums(bias);
+          sums.add_windows(*s.steps, source, input + start, weights);
+          for (int k = 0; k < channels; ++k) {
+            sums.store(k, output + k * out.plane + start, std::min(vectors * lanes, end - start));
+          }
+        }
+      };
+      // Enough sums at a time that they needn't wait for each other.
+      sum_pixels(std::integral_constant < int, channels == 1 ? 4 : 2 > {});
+      sum_pixels(std::integral_constant<int, 1>{});
+      start = std::max(end, 0);
     }
   }
 }

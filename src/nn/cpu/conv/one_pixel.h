@@ -5,7 +5,7 @@
 
 // Turns a square of values, a row in each vector, into its columns.
 template <typename Value, int step = 1>
-void transpose(vec<Value> (&rows)[lanes_of<Value>]) {
+inline __attribute__((always_inline)) void transpose(vec<Value> (&rows)[lanes_of<Value>]) {
   constexpr int lanes = lanes_of<Value>;
   if constexpr (step < lanes) {
     [&]<int... i>(std::integer_sequence<int, i...>) {

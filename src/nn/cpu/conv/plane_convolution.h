@@ -259,15 +259,22 @@ class plane_convolution {
     const auto copy = step == 1   ? copy_every<Arithmetic, 1, Element>
                       : step == 2 ? copy_every<Arithmetic, 2, Element>
                                   : copy_every<Arithmetic, 0, Element>;
+    if (!with_border) {
+      const int begin = std::clamp(a.pad_top - top, 0, rows);
+      const int end = std::clamp(a.in_h + a.pad_top - top, begin, rows);
+      for (int y = begin; y < end; ++y) {
+        copy(step, from + (top + y - a.pad_top) * a.in_row + column, inside, to + y * row + before);
+      }
+      return;
+    }
     for (int y = 0; y < rows; ++y, to += row) {
       const int place = border_place(a.outside, top + y - a.pad_top, a.in_h);
       if (place < 0 || place >= a.in_h) {
-        if (with_border) std::fill_n(to, phase, Arithmetic::from_element(a.constant));
+        std::fill_n(to, phase, Arithmetic::from_element(a.constant));
         continue;
       }
       const Element* line = from + place * a.in_row;
       copy(step, line + column, inside, to + before);
-      if (!with_border) continue;
       fill_border(line, first, 0, before, to);
       fill_border(line, first, before + inside, phase, to);
     }

@@ -119,11 +119,16 @@ void sum_nine_taps(const typename Arithmetic::value* input, const int* taps,
     });
     store_tile(sums, output + x, width - x);
   };
+  // Up to five vectors leave room for the weights, and sums of one alone would wait for
+  // each other.
   int x = 0;
-  for (; width - x > 2 * lanes_of<Value>; x += 4 * lanes_of<Value>) {
+  for (; width - x > 5 * lanes_of<Value>; x += 4 * lanes_of<Value>) {
     tile(std::integral_constant<int, 4>{}, x);
   }
-  for (; x < width; x += lanes_of<Value>) tile(std::integral_constant<int, 1>{}, x);
+  const int rest = (width - x + lanes_of<Value> - 1) / lanes_of<Value>;
+  unrolled<5>([&](auto v) {
+    if (rest == v + 1) tile(std::integral_constant<int, v + 1>{}, x);
+  });
 }
 
 // Rows of `width` outputs, `in_row` elements apart in the input.
