@@ -263,6 +263,8 @@ struct gather : ocl_simple_operator {
     const ocl_pitch from = memory_pitch(data), index = memory_pitch(indexes),
                     to = memory_pitch(out);
     const auto& p = call.params<kelp_kind111_params>();
+    const int32_t extents[] = {data.dims.n, data.dims.c, data.dims.h, data.dims.w};
+    if (uint32_t(p.axis) >= std::size(extents)) return kelp_bad_argument;
     return ocl_arguments(&kernel)
         .buffer(data)
         .buffer(indexes)
@@ -271,6 +273,7 @@ struct gather : ocl_simple_operator {
                     index.row, index.plane, out.dims.d, out.dims.c, to.row, to.plane,
                     p.layout == kelp_interleaved || p.layout == kelp_interleaved5,
                     is_float(indexes), p.axis, p.by_list})
+        .value(extents[p.axis])  // indexes outside give 0
         .cover(out.dims);
   }
 };

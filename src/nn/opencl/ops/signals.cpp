@@ -27,22 +27,21 @@ struct radix {
 enum normalisation : int32_t { forward = 0, orthogonal = 2 };
 
 struct transform : ocl_transform_record {
-  // One pass, over rows of `length` values, or over so many columns of them.
+  // One pass, over so many rows or columns of `length` values.
   static uint32_t prepare_rows(kernel_handle* kernel, const kelp_tensor& from,
-                               const kelp_tensor& to, int32_t length, float scale) {
-    return prepare_pass(kernel, from, to, length, scale, 0);
+                               const kelp_tensor& to, int32_t length, float scale, int32_t count) {
+    return prepare_pass(kernel, from, to, length, scale, count, true);
   }
   static uint32_t prepare_columns(kernel_handle* kernel, const kelp_tensor& from,
                                   const kelp_tensor& to, int32_t length, float scale,
                                   int32_t count) {
-    return prepare_pass(kernel, from, to, length, scale, count);
+    return prepare_pass(kernel, from, to, length, scale, count, false);
   }
 
  private:
   static uint32_t prepare_pass(kernel_handle* kernel, const kelp_tensor& from,
-                               const kelp_tensor& to, int32_t length, float scale,
-                               int32_t column_count) {
-    const bool along_rows = column_count == 0;
+                               const kelp_tensor& to, int32_t length, float scale, int32_t count,
+                               bool along_rows) {
     const radix r(length);
     if (r.base == 0) return kelp_bad_argument;
     const kelp_dims &a = from.dims, &b = to.dims;
@@ -58,7 +57,7 @@ struct transform : ocl_transform_record {
         .shape<16>({a.w, a.h, a.c, source.row, source.plane, b.w, b.h, b.c, target.row,
                     target.plane, other, items, r.base, r.base, r.steps})
         .value(scale)
-        .cover(along_rows ? items : column_count, along_rows ? a.h : items, 1, b.c, b.n);
+        .cover(along_rows ? items : count, along_rows ? count : items, 1, b.c, b.n);
   }
 };
 
@@ -77,10 +76,12 @@ struct fft : transform {
     const float count = static_cast<float>(in.dims.h) * in.dims.w;
     scale = mode == forward ? 1 / count : mode == orthogonal ? 1 / std::sqrt(count) : 1;
     if (axes < 1) return kelp_ok;
-    if (axes == 1) return prepare_rows(&rows, in, out, in.dims.w, scale);
+    if (axes == 1) return prepare_rows(&rows, in, out, in.dims.w, scale, in.dims.h);
     kelp_tensor half = between.record.get();
     if (const uint32_t status = bind_own_tensor(call.net, between.buffer, &half)) return status;
-    if (const uint32_t status = prepare_rows(&rows, in, half, in.dims.w, 1)) return status;
+    if (const uint32_t status = prepare_rows(&rows, in, half, in.dims.w, 1, in.dims.h)) {
+      return status;
+    }
     return prepare_columns(&columns, half, out, half.dims.h, scale, half.dims.w);
   }
 };
@@ -101,13 +102,13 @@ struct ifft : transform {
     const float count = static_cast<float>(out.dims.h) * out.dims.w;
     scale = mode == forward ? 1 : mode == orthogonal ? 1 / std::sqrt(count) : 1 / count;
     if (axes < 1) return kelp_ok;
-    if (axes == 1) return prepare_rows(&rows, in, out, out.dims.w, scale);
+    if (axes == 1) return prepare_rows(&rows, in, out, out.dims.w, scale, out.dims.h);
     kelp_tensor half = between.record.get();
     if (const uint32_t status = bind_own_tensor(call.net, between.buffer, &half)) return status;
     if (const uint32_t status = prepare_columns(&columns, in, half, out.dims.h, 1, half.dims.w)) {
       return status;
     }
-    return prepare_rows(&rows, half, out, out.dims.w, scale);
+    return prepare_rows(&rows, half, out, out.dims.w, scale, out.dims.h);
   }
 };
 
