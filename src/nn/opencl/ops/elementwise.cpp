@@ -105,6 +105,7 @@ struct gman : map_operator<"gman"> {
   uint32_t prepare(ocl_call& call) {
     const kelp_tensor &in = call.input(), &out = call.output();
     const kelp_tensor &factor = call.constant(0), &subtrahend = call.constant(1);
+    if (in.dims.n * int64_t{in.dims.d} > 1) return kelp_bad_argument;  // planes are channels
     const ocl_pitch from = pitch_of(in), to = pitch_of(out);
     return ocl_arguments(&kernel)
         .tensor(in)

@@ -222,6 +222,11 @@ struct shuffled_concatenation : ocl_shuffled_concatenation_record {
 
   uint32_t prepare_join(ocl_call& call, kernel_handle* kernel, const kelp_tensor& first,
                         const kelp_tensor& second, const kelp_tensor& target) {
+    // Planes are taken in turn, and count as channels where there are slopes.
+    const kelp_dims& d = target.dims;
+    if (first.dims.c != second.dims.c || d.d > 1 || (activation.active && d.n > 1)) {
+      return kelp_bad_argument;
+    }
     const kelp_tensor& slope = call.constant();
     const ocl_pitch a = pitch_of(first), b = pitch_of(second), to = pitch_of(target);
     return ocl_arguments(kernel)

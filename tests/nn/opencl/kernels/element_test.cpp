@@ -76,7 +76,7 @@ TEST(ChannelConstants, ActOnTheirChannels) {
   const std::vector<float> first = {1, 0.5, 1.5}, second = {-0.5, 0, -1};
   const auto expect = [&](const char* kernel, auto value, auto arguments) {
     const Tensor expected = Computed(kSize, [&](int n, int c, int d, int y, int x) {
-      return value(source.at(n, c, d, y, x), c);
+      return value(source.at(n, c, d, y, x), c, (n * kSize.c + c) * kSize.d + d);
     });
     ExpectInEveryForm(expected, [&](const TensorForm& form, Tensor* actual) {
       KernelRun run(kernel, form);
@@ -90,27 +90,27 @@ TEST(ChannelConstants, ActOnTheirChannels) {
                             actual.row(), actual.plane(), 1,       1};
   };
   expect(
-      "relu", [&](double v, int c) { return Activated(v, second[c], 1.25); },
+      "relu", [&](double v, int c, int) { return Activated(v, second[c], 1.25); },
       [&](KernelRun& run, const Tensor& actual) {
         run.Buffer(second).Value(1.25f).Shape(shape(actual), 8);
       });
   expect(
-      "clamp", [&](double v, int c) { return std::clamp<double>(v, second[c], first[c]); },
+      "clamp", [&](double v, int c, int) { return std::clamp<double>(v, second[c], first[c]); },
       [&](KernelRun& run, const Tensor& actual) {
         run.Buffer(first).Buffer(second).Shape(shape(actual), 8);
       });
-  // Its channels are the planes of one image, of which the last word tells the number.
+  // Of one image, whose channels are all planes.
+  std::vector<float> factors, offsets;
+  for (int i = 0; i < 12; ++i) {
+    factors.push_back(1 - i * 0.125f);
+    offsets.push_back(i * 0.25f);
+  }
   expect(
-      "gman", [&](double v, int c) { return v * first[c] - second[c]; },
+      "gman", [&](double v, int, int plane) { return v * factors[plane] - offsets[plane]; },
       [&](KernelRun& run, const Tensor& actual) {
-        std::vector<float> each_plane, off;
-        for (int i = 0; i < 6; ++i) {
-          each_plane.push_back(first[i / 2]);
-          off.push_back(second[i / 2]);
-        }
-        run.Buffer(each_plane)
-            .Buffer(off)
-            .Shape({source.row(), source.plane(), actual.row(), actual.plane(), 1, 1, kSize.n}, 8);
+        std::vector<int> shape = Pitches(source, actual);
+        shape.insert(shape.end(), {1, 1});
+        run.Buffer(factors).Buffer(offsets).Shape(shape, 8);
       });
 }
 
