@@ -144,7 +144,7 @@ uint32_t create_operator(kelp_net* net, kelp_ref op, kelp_ref layer, kelp_ref) {
   Op* self = object_at<Op>(net, op);
   for (kernel_handle* kernel : self->kernels()) kernel->kernel.set(nullptr);
   // Kernels for 16-bit floats read constants of the same type; indexes stay integers.
-  if constexpr (!requires { Op::keeps_constants; }) {
+  if constexpr (!requires { typename Op::keeps_constants; }) {
     if (const uint32_t status = call.convert_constants()) return status;
   }
   if (const uint32_t status = self->create(call)) return status;

@@ -1,374 +1,596 @@
-// Makes a new network ready for OpenCL devices: operators, constants in the order of the
-// kernels, and buffers in which tensors whose lives don't overlap share memory.
+// What a new network's layers need on OpenCL devices: for each kind its operator, with the
+// constants in the order of the kernels. They come as the CPU's operators take them.
 #include <algorithm>
 #include <cfloat>
-#include <cstdio>
-#include <cstring>
-#include <string>
 
-#include "nn/core/arena.h"
-#include "nn/core/building.h"
 #include "nn/core/catalogue.h"
-#include "nn/core/half.h"
-#include "nn/core/layers.h"
-#include "nn/core/pooling_pads.h"
-#include "nn/opencl/environment.h"
 #include "nn/opencl/kernel_registry.h"
-#include "nn/opencl/ops/records.h"
+#include "nn/opencl/ops/kernel_name.h"
+#include "nn/opencl/plan.h"
 
 namespace {
 
-constexpr uint32_t constants_start = 136;
-constexpr uint32_t environment_code = 0x82;
-constexpr uint32_t max_planes = 2048;  // of a 3-D image
-
-// What can't be planned ends the work at once; kelp_ocl_plan turns it into a status.
-struct refusal {
-  uint32_t status;
-};
+using floats = std::vector<float>;
 
 int32_t round_up4(int32_t extent) { return (extent + 3) & ~3; }
 
-int64_t count(const kelp_dims& d) { return int64_t{d.n} * d.c * d.h * d.w * d.d; }
+ocl_activation activation(uint32_t code) {
+  return {code != kelp_no_activation, code == kelp_fused_relu6 ? 6 : FLT_MAX};
+}
 
-// Buffers that tensors share when their lives don't overlap. All fit in by each axis.
-class buffer_plan {
- public:
-  struct buffer {
-    uint32_t dtype;
-    uint32_t extents[3];
-    uint32_t last_use;
-  };
+// Kernels read them even where they don't use them.
+floats slopes(const ocl_plan& plan, uint32_t code) {
+  floats result = code == kelp_fused_prelu ? plan.values(plan.constant_count() - 1) : floats();
+  result.resize(plan.out().c);
+  return result;
+}
 
-  // The number of a buffer that the tensor has for itself between two steps.
-  int32_t place(const kelp_tensor& tensor, uint32_t first_use, uint32_t last_use) {
-    const uint32_t wanted[3] = {tensor.align[0], tensor.align[1], tensor.align[2]};
-    if (wanted[2] > max_planes) throw refusal{kelp_unsupported};
-    const auto growth = [&](const buffer& b) {
-      uint64_t now = 1, then = 1;
-      for (int i = 0; i < 3; ++i) {
-        now *= b.extents[i];
-        then *= std::max(b.extents[i], wanted[i]);
-      }
-      return then - now;
-    };
-    buffer* best = nullptr;
-    for (buffer& b : buffers_) {
-      const bool usable = b.last_use < first_use && b.dtype == tensor.dtype;
-      if (usable && (!best || growth(b) < growth(*best))) best = &b;
-    }
-    if (!best || growth(*best) >= uint64_t{wanted[0]} * wanted[1] * wanted[2]) {
-      best = &buffers_.emplace_back(buffer{tensor.dtype, {}, 0});
-    }
-    for (int i = 0; i < 3; ++i) best->extents[i] = std::max(best->extents[i], wanted[i]);
-    best->last_use = last_use;
-    return static_cast<int32_t>(best - buffers_.data());
+floats or_default(floats values, int32_t count, float value) {
+  values.resize(count, value);
+  return values;
+}
+
+void add_io(ocl_plan& plan, uint32_t code, const kelp_tensor& tensor) {
+  kelp_tensor staging = tensor;
+  staging.data = 0;
+  plan.add_operator<ocl_io_record>(code)->staging.set(staging);
+}
+
+// ---- Windows
+
+// Rows of an output channel become rows of an input channel.
+floats transpose(const floats& data, int32_t outputs, int32_t inputs) {
+  floats turned(data.size());
+  for (int32_t o = 0; o < outputs; ++o) {
+    for (int32_t i = 0; i < inputs; ++i) turned[i * outputs + o] = data[o * inputs + i];
   }
+  return turned;
+}
 
-  const std::vector<buffer>& buffers() const { return buffers_; }
+// `taps` are a kernel's extents as H, W and D. Single taps lie by input channel.
+void set_window_constants(ocl_plan& plan, int32_t group, const kelp_dims& taps, bool has_bias,
+                          uint32_t code, bool by_input) {
+  const int32_t outputs = plan.out().c, inputs = plan.in().c / group;
+  const floats bias = or_default(has_bias ? plan.values(1) : floats(), outputs, 0);
+  const floats slope = slopes(plan, code);
+  const floats weights = plan.values(0);
+  const kelp_ref stored =
+      by_input ? plan.add_weights(transpose(weights, outputs, inputs), {inputs, outputs, 1, 1, 1})
+               : plan.add_weights(weights, {outputs, inputs, taps.h, taps.w, taps.d});
+  plan.set_constants({stored, plan.add_vector(bias), plan.add_vector(slope)});
+}
 
- private:
-  std::vector<buffer> buffers_;
-};
+void set_window_constants(ocl_plan& plan, const kelp_window_params& w, uint32_t code,
+                          bool by_input) {
+  set_window_constants(plan, w.group, {1, 1, w.kernel_h, w.kernel_w, 1}, w.bias_term, code,
+                       by_input);
+}
 
-class planner {
- public:
-  explicit planner(kelp_net* net) : net_(net), lives_(net) {
-    // The constants are laid out anew, in the same place.
-    auto* free = object_at<kelp_free_block>(net, net->const_pool.entries);
-    const auto* stored = reinterpret_cast<const uint8_t*>(net->const_base);
-    stored_.assign(stored, stored + free->offset);
-    *free = {constants_start, free->size + free->offset - constants_start};
-  }
+ocl_own_tensor padded_copy(ocl_plan& plan, const kelp_window_params& w) {
+  const kelp_dims& in = plan.in();
+  return plan.own_tensor(
+      {in.n, in.c, w.pad_top + in.h + w.pad_bottom, w.pad_left + in.w + w.pad_right, in.d});
+}
 
-  void run() {
-    for (step_ = 0; step_ < lives_.layers().size(); ++step_) {
-      ref_ = lives_.layers()[step_];
-      layer_ = object_at<kelp_layer>(net_, ref_);
-      kind_ = type_of<kelp_layer_type>(net_, ref_)->kind;
-      place_outputs();
-      add_operator();
-    }
-    create_environment();
-    net_->work_size = 0;
-  }
+bool has_pads(const kelp_window_params& w) {
+  return w.pad_top || w.pad_left || w.pad_bottom || w.pad_right;
+}
 
- private:
-  // ---- Memory
+// Whether there is a kernel for just these pads.
+bool pads_inside(const kelp_window_params& w, const kelp_dims& in, const kelp_dims& out) {
+  if (w.group < 2 || w.group != in.c || w.group != out.c) return false;
+  const std::string name(depthwise_kernel_name(w));
+  return find_kernel_binary(name + "_image", "_arm64") != nullptr;
+}
 
-  static void set_extents(kelp_tensor* tensor) {
-    const kelp_dims& d = tensor->dims;
-    const bool frames = tensor->layout == 16 || tensor->layout == 17;
-    tensor->align[0] = round_up4(d.w);
-    tensor->align[1] = round_up4(d.h);
-    tensor->align[2] = round_up4(frames ? 2 * d.n : d.n * d.c * d.d);
-  }
+// Transformed tiles take a third of the products, which pays once there are many channels.
+bool suits_winograd(const kelp_window_params& w, const kelp_dims& in, const kelp_dims& out) {
+  constexpr int32_t many = 32;
+  return w.group == 1 && w.kernel_h == 3 && w.kernel_w == 3 && w.stride_h == 1 && w.stride_w == 1 &&
+         w.dilation_h == 1 && w.dilation_w == 1 && in.c >= many && out.c >= many && in.d == 1;
+}
 
-  void place_outputs() {
-    for (uint32_t i = 0; i < layer_->outputs.count; ++i) {
-      const kelp_ref ref = element(net_, layer_->outputs, i);
-      auto* tensor = object_at<kelp_tensor>(net_, ref);
-      set_extents(tensor);
-      tensor->data = buffers_.place(*tensor, step_, lives_.last_use(ref)) + 1;
-    }
-  }
-
-  // A tensor that only the current operator uses.
-  ocl_own_tensor own_tensor(const kelp_tensor& like, const kelp_dims& dims) {
-    kelp_tensor tensor = like;
-    tensor.dims = dims;
-    tensor.ptr = 0;
-    set_extents(&tensor);
-    ocl_own_tensor own;
-    own.record.set(tensor);
-    own.buffer = buffers_.place(tensor, step_, step_);
-    return own;
-  }
-
-  template <typename Record>
-  Record* add_record(uint32_t bytes) {
-    const kelp_ref ref = kelp_arena_alloc(net_, bytes);
-    if (!ref) throw refusal{kelp_no_memory};
-    std::memset(object_at<char>(net_, ref), 0, bytes);
-    return object_at<Record>(net_, ref);
-  }
-  kelp_ref ref_of(const void* record) const {
-    return static_cast<kelp_ref>(static_cast<const char*>(record) -
-                                 reinterpret_cast<const char*>(net_));
-  }
-
-  void create_environment() {
-    const auto& buffers = buffers_.buffers();
-    const auto size = static_cast<uint32_t>(buffers.size());
-    auto* env = add_record<kelp_ocl_env>(sizeof(kelp_ocl_env));
-    env->type = kelp_stored_type | environment_code;
-    kelp_u32_array_init(net_, &env->numbers, size);
-    kelp_u32_array_init(net_, &env->buffers, size);
-    for (uint32_t i = 0; i < size; ++i) {
-      auto* number = add_record<kelp_ocl_env_number>(sizeof(kelp_ocl_env_number));
-      number->buffer = i;
-      auto* buffer = add_record<kelp_ocl_env_buffer>(sizeof(kelp_ocl_env_buffer));
-      buffer->tensor.dtype = buffers[i].dtype;
-      buffer->tensor.layout = kelp_planar;
-      std::copy_n(buffers[i].extents, 3, buffer->tensor.align);
-      kelp_u32_array_insert(net_, &env->numbers, i, ref_of(number));
-      kelp_u32_array_insert(net_, &env->buffers, i, ref_of(buffer));
-    }
-    net_->env = ref_of(env);
-  }
-
-  // ---- Constants
-
-  const kelp_tensor& input(uint32_t i = 0) const { return *tensor_at(net_, layer_->inputs, i); }
-  const kelp_tensor& output(uint32_t i = 0) const { return *tensor_at(net_, layer_->outputs, i); }
-
-  std::vector<float> values(uint32_t i) const {
-    const kelp_tensor* tensor = tensor_at(net_, layer_->consts, i);
-    if (!tensor) return {};
-    if (tensor->dtype != kelp_f32) throw refusal{kelp_unsupported};
-    std::vector<float> result(static_cast<size_t>(count(tensor->dims)));
-    std::memcpy(result.data(), stored_.data() + tensor->data, result.size() * 4);
-    return result;
-  }
-
-  // In the type that the layer computes in.
-  kelp_ref add_constant(const std::vector<float>& data, const kelp_dims& dims, uint32_t layout) {
-    const kelp_ref ref = kelp_tensor_create(net_);
-    if (!ref) throw refusal{kelp_no_memory};
-    auto* tensor = object_at<kelp_tensor>(net_, ref);
-    tensor->dims = dims;
-    tensor->layout = layout;
-    const bool halves = output().dtype == kelp_f16;
-    tensor->dtype = halves ? kelp_f16 : kelp_f32;
-    const uint32_t bytes = element_bytes(tensor->dtype);
-    tensor->data = kelp_pool_alloc(net_, offsetof(kelp_net, const_pool),
-                                   static_cast<uint32_t>(data.size()) * bytes);
-    if (!tensor->data) throw refusal{kelp_no_memory};
-    auto* to = reinterpret_cast<uint8_t*>(net_->const_base + tensor->data);
-    for (const float value : data) {
-      const uint16_t half = kelp_f32_to_f16(value);
-      std::memcpy(to, halves ? static_cast<const void*>(&half) : &value, bytes);
-      to += bytes;
-    }
-    return ref;
-  }
-  kelp_ref add_vector(const std::vector<float>& data) {
-    return add_constant(data, {static_cast<int32_t>(data.size()), 1, 1, 1, 1}, kelp_bias);
-  }
-
-  void set_constants(const std::vector<kelp_ref>& refs) {
-    for (uint32_t i = 0; i < layer_->consts.count; ++i) {
-      kelp_tensor_destroy(net_, element(net_, layer_->consts, i));
-    }
-    kelp_ref_list_release(net_, &layer_->consts);
-    kelp_ref_list_init(net_, &layer_->consts, static_cast<uint32_t>(refs.size()));
-    for (uint32_t i = 0; i < refs.size(); ++i) kelp_ref_list_set(net_, &layer_->consts, i, refs[i]);
-  }
-
-  // ---- Operators
-
-  template <typename Params>
-  Params& params() {
-    return layer_params<Params>(net_, ref_);
-  }
-
-  template <typename Record>
-  Record* add_operator(uint32_t code) {
-    auto* record = add_record<Record>(sizeof(Record));
-    record->type = kelp_stored_type | code;
-    layer_->op = ref_of(record);
-    return record;
-  }
-
-  static ocl_activation activation(uint32_t code) {
-    return {code != kelp_no_activation, code == kelp_fused_relu6 ? 6 : FLT_MAX};
-  }
-
-  std::vector<float> slopes(uint32_t code, int32_t channels) const {
-    std::vector<float> result =
-        code == kelp_fused_prelu ? values(layer_->consts.count - 1) : std::vector<float>();
-    result.resize(channels);
-    return result;
-  }
-
-  static bool has_kernel(const std::string& name) {
-    return find_kernel_binary(name + "_image", "_arm64") != nullptr;
-  }
-
-  void add_operator() {
-    switch (kind_) {
-      case kind_input:
-        return add_io(0x7c, output());
-      case kind_output:
-        return add_io(0x7d, input());
-      case kind_convolution:
-        return add_convolution();
-      case kind_deconvolution:
-        return add_deconvolution();
-      case kind_eltwise:
-        return add_eltwise();
-      case kind_concat:
-        return add_concatenation();
-      case kind_resize_bilinear:
-        add_operator<ocl_larger_record>(0x11e);
-        return;
-      default:
-        throw refusal{kelp_unsupported};
-    }
-  }
-
-  void add_io(uint32_t code, const kelp_tensor& tensor) {
-    kelp_tensor staging = tensor;
-    staging.data = 0;
-    add_operator<ocl_io_record>(code)->staging.set(staging);
-  }
-
-  // Weights lie in rows of an output channel, those of 1 x 1 kernels in rows of an input
-  // channel.
-  kelp_ref add_weights(int32_t inputs, int32_t outputs, int32_t kernel_h, int32_t kernel_w,
-                       bool by_input) {
-    std::vector<float> data = values(0);
-    if (!by_input)
-      return add_constant(data, {outputs, inputs, kernel_h, kernel_w, 1}, kelp_weights);
-    std::vector<float> turned(data.size());
-    for (int32_t o = 0; o < outputs; ++o) {
-      for (int32_t i = 0; i < inputs; ++i) turned[i * outputs + o] = data[o * inputs + i];
-    }
-    return add_constant(turned, {inputs, outputs, 1, 1, 1}, kelp_weights);
-  }
-
-  void set_window_constants(const kelp_window_params& w, uint32_t activation_code, bool by_input) {
-    const int32_t outputs = output().dims.c;
-    std::vector<float> bias = w.bias_term ? values(1) : std::vector<float>();
-    bias.resize(outputs);
-    const std::vector<float> slope = slopes(activation_code, outputs);
-    const kelp_ref weights =
-        add_weights(input().dims.c / w.group, outputs, w.kernel_h, w.kernel_w, by_input);
-    set_constants({weights, add_vector(bias), add_vector(slope)});
-  }
-
-  void add_convolution() {
-    const kelp_conv_params& p = params<kelp_conv_params>();
-    const kelp_window_params& w = p.window;
-    const kelp_dims in = input().dims;
-    const auto code = static_cast<uint32_t>(p.fused_activation);
-    auto* op = add_operator<ocl_convolution_record>(0x7b);
-    op->activation = activation(code);
-    set_window_constants(w, code, w.kernel_h == 1 && w.kernel_w == 1);
-    if (w.group > 1 && w.group == in.c && w.group == output().dims.c) {
-      char name[128];
-      std::snprintf(name, sizeof name, "depthwise_conv_k%dx%d_s%dx%d_d%dx%d_p%dx%dx%dx%d",
-                    w.kernel_h, w.kernel_w, w.stride_h, w.stride_w, w.dilation_h, w.dilation_w,
-                    w.pad_left, w.pad_right, w.pad_top, w.pad_bottom);
-      op->depthwise = has_kernel(name);
-    }
-    const bool padded = w.pad_top || w.pad_left || w.pad_bottom || w.pad_right;
-    op->padding.tensor.buffer = -1;
-    if (!padded || op->depthwise) return;
+void add_winograd(ocl_plan& plan, const kelp_window_params& w, uint32_t code) {
+  constexpr int32_t tile = 4, values = 36;
+  auto* op = plan.add_operator<ocl_winograd_record>(0x138);
+  op->activation = activation(code);
+  set_window_constants(plan, w, code, false);
+  op->padding.tensor.buffer = -1;
+  if (has_pads(w)) {
+    kelp_window_params whole = w;  // to whole tiles
+    whole.pad_bottom += (tile - plan.out().h % tile) % tile;
+    whole.pad_right += (tile - plan.out().w % tile) % tile;
     op->padding.used = 1;
-    op->padding.tensor = own_tensor(input(), {in.n, in.c, w.pad_top + in.h + w.pad_bottom,
-                                              w.pad_left + in.w + w.pad_right, in.d});
+    op->padding.tensor = padded_copy(plan, whole);
   }
+  const kelp_dims& out = plan.out();
+  const int32_t tiles = ((out.h + tile - 1) / tile) * ((out.w + tile - 1) / tile);
+  const auto place = [&](int32_t channels, unaligned<kelp_tensor>* record, int32_t* buffer) {
+    const ocl_own_tensor own =
+        plan.own_tensor({out.n, values, round_up4(channels) / 4, 4 * tiles, 1});
+    *record = own.record;
+    *buffer = own.buffer;
+  };
+  place(plan.in().c, &op->inputs, &op->input_buffer);
+  place(out.c, &op->products, &op->product_buffer);
+}
 
-  void add_deconvolution() {
-    const kelp_deconv_params& p = params<kelp_deconv_params>();
-    const kelp_window_params& w = p.window;
-    const kelp_dims in = input().dims, out = output().dims;
-    auto* op = add_operator<ocl_deconvolution_record>(0x114);
-    op->activation = activation(p.activation);
-    set_window_constants(w, p.activation, false);
-    op->padding.tensor.buffer = op->whole.buffer = -1;
-    const int32_t whole_h = (in.h - 1) * w.stride_h + (w.kernel_h - 1) * w.dilation_h + 1;
-    const int32_t whole_w = (in.w - 1) * w.stride_w + (w.kernel_w - 1) * w.dilation_w + 1;
-    ocl_pads& pads = op->output_pads;
-    pads = {w.pad_top, w.pad_left, whole_h - w.pad_top - out.h, whole_w - w.pad_left - out.w};
-    if (!pads.top && !pads.left) return;  // kernels stop where the output does
-    const bool square = w.group == 1 && w.stride_h == 2 && w.stride_w == 2 && w.dilation_h == 1 &&
-                        w.dilation_w == 1 && w.kernel_h == w.kernel_w;
-    const bool all_ones = pads.top == 1 && pads.left == 1 && pads.bottom == 1 && pads.right == 1;
-    if (square && w.kernel_h == 4 && all_ones) return;  // kernels that leave out the border
-    if (square && w.kernel_h == 3 && pads.top == 1 && pads.left == 1) return;
-    op->is_cropped = 1;
-    op->whole = own_tensor(output(), {out.n, out.c, whole_h, whole_w, out.d});
+// The weights are the second input, a bias may be the third.
+void add_computed_weights(ocl_plan& plan, const kelp_window_params& w, uint32_t code) {
+  auto* op = plan.add_operator<ocl_computed_weights_record>(0x280);
+  op->activation = activation(code);
+  op->depthwise = pads_inside(w, plan.in(), plan.out());
+  op->padded.buffer = -1;
+  if (has_pads(w) && !op->depthwise) {
+    op->is_padded = 1;
+    op->padded = padded_copy(plan, w);
   }
+  const int32_t outputs = plan.out().c, inputs = plan.in().c / w.group;
+  const int32_t taps = w.kernel_h * w.kernel_w;
+  op->weights.set(plan.private_tensor(
+      taps == 1 ? kelp_dims{1, inputs, outputs, 1, 1} : kelp_dims{1, outputs, inputs, taps, 1},
+      kelp_weights));
+  const kelp_ref slope = plan.add_vector(slopes(plan, code));
+  if (plan.input_count() == 3) return plan.set_constants({slope});
+  plan.set_constants({plan.add_vector(or_default(plan.values(0), outputs, 0)), slope});
+}
 
-  void add_eltwise() {
-    const auto code = static_cast<uint32_t>(params<kelp_eltwise_params>().activation);
-    auto* op = add_operator<ocl_eltwise_record>(0x109);
-    op->activation = activation(code);
-    for (uint32_t i = 0; i < std::size(op->result_buffers); ++i) {
-      op->result_buffers[i] =
-          i + 2 < layer_->inputs.count ? own_tensor(output(), output().dims).buffer : -1;
-    }
-    set_constants({add_vector(slopes(code, output().dims.c))});
+void add_convolution(ocl_plan& plan) {
+  const auto& p = plan.params<kelp_conv_params>();
+  const kelp_window_params& w = p.window;
+  const auto code = static_cast<uint32_t>(p.fused_activation);
+  if (plan.input_count() > 1) return add_computed_weights(plan, w, code);
+  if (suits_winograd(w, plan.in(), plan.out())) return add_winograd(plan, w, code);
+  auto* op = plan.add_operator<ocl_convolution_record>(0x7b);
+  op->activation = activation(code);
+  op->depthwise = pads_inside(w, plan.in(), plan.out());
+  set_window_constants(plan, w, code, w.kernel_h == 1 && w.kernel_w == 1);
+  op->padding.tensor.buffer = -1;
+  if (!has_pads(w) || op->depthwise) return;
+  op->padding.used = 1;
+  op->padding.tensor = padded_copy(plan, w);
+}
+
+void add_convolution3d(ocl_plan& plan) {
+  const auto& p = plan.params<kelp_conv3d_params>();
+  const auto code = static_cast<uint32_t>(p.activation);
+  auto* op = plan.add_operator<ocl_convolution3d_record>(0x1c0);
+  op->activation = activation(code);
+  const kelp_dims taps = {1, 1, p.kernel_h, p.kernel_w, p.kernel_d};
+  set_window_constants(plan, p.group, taps, p.bias_term, code, taps.h * taps.w * taps.d == 1);
+  op->padding.tensor.buffer = -1;
+  if (!p.pad_top && !p.pad_left && !p.pad_front && !p.pad_bottom && !p.pad_right && !p.pad_back) {
+    return;
   }
+  const kelp_dims& in = plan.in();
+  op->padding.used = 1;
+  op->padding.tensor =
+      plan.own_tensor({in.n, in.c, p.pad_top + in.h + p.pad_bottom, p.pad_left + in.w + p.pad_right,
+                       p.pad_front + in.d + p.pad_back});
+}
 
-  void add_concatenation() {
-    const auto code = static_cast<uint32_t>(params<kelp_concat_params>().activation);
-    auto* op = add_operator<ocl_concatenation_record>(0xc2);
-    op->activation = activation(code);
-    set_constants({add_vector(slopes(code, output().dims.c))});
+void add_deconvolution(ocl_plan& plan) {
+  const auto& p = plan.params<kelp_deconv_params>();
+  const kelp_window_params& w = p.window;
+  const kelp_dims &in = plan.in(), &out = plan.out();
+  auto* op = plan.add_operator<ocl_deconvolution_record>(0x114);
+  op->activation = activation(p.activation);
+  set_window_constants(plan, w, p.activation, false);
+  op->padding.tensor.buffer = op->whole.buffer = -1;
+  const int32_t whole_h = (in.h - 1) * w.stride_h + (w.kernel_h - 1) * w.dilation_h + 1;
+  const int32_t whole_w = (in.w - 1) * w.stride_w + (w.kernel_w - 1) * w.dilation_w + 1;
+  ocl_pads& pads = op->output_pads;
+  pads = {w.pad_top, w.pad_left, whole_h - w.pad_top - out.h, whole_w - w.pad_left - out.w};
+  if (!pads.top && !pads.left) return;  // kernels stop where the output does
+  const bool doubles = w.group == 1 && w.stride_h == 2 && w.stride_w == 2 && w.dilation_h == 1 &&
+                       w.dilation_w == 1 && pads.top == 1 && pads.left == 1;
+  const auto is = [&](int32_t kernel) { return w.kernel_h == kernel && w.kernel_w == kernel; };
+  if (doubles && (is(3) || (is(4) && pads.bottom == 1 && pads.right == 1))) return;
+  op->is_cropped = 1;
+  op->whole = plan.own_tensor({out.n, out.c, whole_h, whole_w, out.d});
+}
+
+void add_pooling(ocl_plan& plan) {
+  const auto& p = plan.params<kelp_pooling_params>();
+  auto* op = plan.add_operator<ocl_pooling_record>(0x7e);
+  op->padding.tensor.buffer = -1;
+  if (p.global_pooling) return;
+  const kelp_dims &in = plan.in(), &out = plan.out();
+  kelp_pads whole, counted;
+  plan.pooling_pads(&whole, &counted);
+  op->counted = {counted.left, counted.right, counted.top, counted.bottom};
+  op->whole = {whole.left, whole.right, whole.top, whole.bottom};
+  if (std::max({whole.left, whole.right, whole.top, whole.bottom}) <= 0) {
+    op->whole = {};  // windows end inside
+    return;
   }
+  op->padding.used = 1;
+  op->padding.tensor = plan.own_tensor(
+      {in.n, in.c, whole.top + in.h + whole.bottom, whole.left + in.w + whole.right, out.d});
+}
 
-  kelp_net* net_;
-  std::vector<uint8_t> stored_;  // constants as the layers hold them
-  kelp_tensor_lives lives_;
-  buffer_plan buffers_;
+void add_pooling3d(ocl_plan& plan) {
+  if (!plan.params<kelp_kind65_params>().global_pooling) throw ocl_refusal{kelp_unsupported};
+  plan.add_operator<ocl_pooling3d_record>(0x33d)->padding.tensor.buffer = -1;
+}
 
-  // The layer at work:
-  uint32_t step_ = 0;
-  kelp_ref ref_ = 0;
-  kelp_layer* layer_ = nullptr;
-  uint32_t kind_ = 0;
+// ---- Several tensors
+
+void add_eltwise(ocl_plan& plan) {
+  const auto code = static_cast<uint32_t>(plan.params<kelp_eltwise_params>().activation);
+  auto* op = plan.add_operator<ocl_eltwise_record>(0x109);
+  op->activation = activation(code);
+  std::fill(std::begin(op->result_buffers), std::end(op->result_buffers), -1);
+  for (uint32_t i = 0; i + 2 < plan.input_count() && i < std::size(op->result_buffers); ++i) {
+    op->result_buffers[i] = plan.own_tensor(plan.out()).buffer;
+  }
+  plan.set_constants({plan.add_vector(slopes(plan, code))});
+}
+
+void add_concatenation(ocl_plan& plan) {
+  const auto& p = plan.params<kelp_concat_params>();
+  const auto code = static_cast<uint32_t>(p.activation);
+  auto* op = plan.add_operator<ocl_concatenation_record>(0xc2);
+  op->activation = activation(code);
+  const kelp_ref slope = plan.add_vector(slopes(plan, code));
+  const bool joins_constant = p.const_operand == 1 || plan.input_count() == 1;
+  if (!joins_constant) return plan.set_constants({slope});
+  plan.set_constants({plan.add_packed(plan.values(0), plan.constant_dims(0)), slope});
+}
+
+void add_shuffled_concatenation(ocl_plan& plan) {
+  auto* op = plan.add_operator<ocl_shuffled_concatenation_record>(0x283);
+  op->activation = activation(kelp_no_activation);
+  std::fill(std::begin(op->result_buffers), std::end(op->result_buffers), -1);
+  int32_t channels = plan.in().c;
+  for (uint32_t i = 0; i + 2 < plan.input_count() && i < std::size(op->result_buffers); ++i) {
+    channels += plan.input(i + 1).dims.c;
+    const kelp_dims& out = plan.out();
+    op->result_buffers[i] = plan.own_tensor({out.n, channels, out.h, out.w, out.d}).buffer;
+  }
+  plan.set_constants({plan.add_vector(slopes(plan, kelp_no_activation))});
+}
+
+// ---- Products
+
+void add_inner_product(ocl_plan& plan) {
+  const auto& p = plan.params<kelp_innerproduct_params>();
+  const auto code = static_cast<uint32_t>(p.activation);
+  const kelp_dims &in = plan.in(), &out = plan.out();
+  auto* op = plan.add_operator<ocl_inner_product_record>(0x7f);
+  op->activation = activation(code);
+  const floats weights = plan.values(0), given_bias = p.bias_term ? plan.values(1) : floats();
+  kelp_dims rows;
+  if (in.w == p.row_length) {
+    op->axis = ocl_inner_product_record::width;
+    rows = {out.w, 1, 1, in.w, 1};
+  } else if (in.h == 1 && in.w == 1) {
+    op->axis = ocl_inner_product_record::channels;
+    rows = {out.c, 1, 1, in.c, 1};
+  } else {
+    op->axis = ocl_inner_product_record::everything;
+    rows = {out.c, in.c * in.h, 1, in.w, 1};
+  }
+  const floats slope = slopes(plan, code);
+  plan.set_constants({plan.add_weights(weights, rows),
+                      plan.add_vector(or_default(given_bias, rows.n, 0)), plan.add_vector(slope)});
+}
+
+void add_matmul(ocl_plan& plan) {
+  const auto& p = plan.params<kelp_matmul_params>();
+  const auto code = static_cast<uint32_t>(p.activation);
+  plan.add_operator<ocl_matmul_record>(0x2de)->activation = activation(code);
+  const kelp_ref slope = plan.add_vector(slopes(plan, code));
+  if (p.mode == 0) return plan.set_constants({slope});
+  plan.set_constants({plan.add_packed(plan.values(0), plan.constant_dims(0)), slope});
+}
+
+// Weights have rows for the input, forget, cell and output gate of each column.
+void add_lstm(ocl_plan& plan) {
+  const kelp_dims &in = plan.in(), &out = plan.out();
+  auto* op = plan.add_operator<ocl_lstm_record>(0x2a6);
+  const ocl_own_tensor gates = plan.own_tensor({out.n, in.h, 4, out.w, 1});
+  op->gates = gates.record;
+  op->gates_buffer = gates.buffer;
+  op->sums.set(plan.private_tensor({1, out.n, 4, out.w, 1}, kelp_weights));
+  kelp_tensor state = plan.private_tensor({1, out.n, 1, out.w, 1}, kelp_bias);
+  state.align[1] = 1;
+  op->state.set(state);
+  const int32_t rows = 4 * out.w;
+  plan.set_constants({plan.add_weights(plan.values(0), {rows, 1, 1, in.w, 1}),
+                      plan.add_weights(plan.values(1), {rows, 1, 1, out.w, 1}),
+                      plan.add_vector(or_default(plan.values(2), rows, 0))});
+}
+
+// ---- Normalisation
+
+// A mean or deviation for each row of each plane, or for each group of planes.
+kelp_tensor statistics(const ocl_plan& plan, int32_t rows, int32_t planes) {
+  kelp_tensor tensor = plan.private_tensor({1, planes, 1, rows, 1}, kelp_bias);
+  tensor.align[0] = rows;
+  tensor.align[1] = 1;
+  tensor.align[2] = planes;
+  return tensor;
+}
+
+void set_affine_constants(ocl_plan& plan, bool given, int32_t count, uint32_t code) {
+  const floats scale = or_default(given ? plan.values(0) : floats(), count, 1);
+  const floats shift = or_default(given ? plan.values(1) : floats(), count, 0);
+  const floats slope = slopes(plan, code);
+  plan.set_constants({plan.add_vector(scale), plan.add_vector(shift), plan.add_vector(slope)});
+}
+
+void add_instance_norm(ocl_plan& plan) {
+  const auto& p = plan.params<kelp_instancenorm_params>();
+  const kelp_dims& in = plan.in();
+  auto* op = plan.add_operator<ocl_instance_norm_record>(0x118);
+  op->activation = activation(static_cast<uint32_t>(p.activation));
+  op->mean.set(statistics(plan, 1, in.n * in.c));
+  op->deviation.set(statistics(plan, 1, in.n * in.c));
+  set_affine_constants(plan, p.affine == kelp_affine, in.c, static_cast<uint32_t>(p.activation));
+}
+
+void add_group_norm(ocl_plan& plan) {
+  const auto& p = plan.params<kelp_groupnorm_params>();
+  const kelp_dims& in = plan.in();
+  auto* op = plan.add_operator<ocl_instance_norm_record>(0x137);
+  op->activation = activation(static_cast<uint32_t>(p.activation));
+  op->mean.set(statistics(plan, 1, in.n * p.group));
+  op->deviation.set(statistics(plan, 1, in.n * p.group));
+  set_affine_constants(plan, p.affine == kelp_affine, in.c, static_cast<uint32_t>(p.activation));
+}
+
+void add_instance_norm_mad(ocl_plan& plan) {
+  const kelp_dims& in = plan.in();
+  auto* op = plan.add_operator<ocl_instance_norm_mad_record>(0x348);
+  op->activation = activation(kelp_no_activation);
+  op->mean.set(statistics(plan, 1, in.n * in.c));
+  op->deviation.set(statistics(plan, 1, in.n * in.c));
+  set_affine_constants(plan, plan.constant_count() >= 2, in.c, kelp_no_activation);
+}
+
+// Over whole items with constants by channel, or over each row with constants by column.
+void add_layer_norm(ocl_plan& plan) {
+  const auto& p = plan.params<kelp_layernorm_params>();
+  const kelp_dims& in = plan.in();
+  auto* op = plan.add_operator<ocl_layer_norm_record>(0x38c);
+  op->activation = activation(static_cast<uint32_t>(p.activation));
+  op->groups = 1;
+  const int32_t rows = p.axis ? 1 : in.h, planes = p.axis ? in.n : in.n * in.c * in.d;
+  op->mean.set(statistics(plan, rows, planes));
+  op->deviation.set(statistics(plan, rows, planes));
+  set_affine_constants(plan, p.affine == kelp_affine, p.axis ? in.c : in.w,
+                       static_cast<uint32_t>(p.activation));
+}
+
+void add_max_select_norm(ocl_plan& plan) {
+  plan.add_operator<ocl_max_select_norm_record>(0x19d)->strong = plan.own_tensor(plan.out());
+}
+
+// ---- Elements, one by one
+
+void add_relu(ocl_plan& plan, uint32_t code, float limit, const floats& slope) {
+  plan.add_operator<ocl_simple_record>(code)->words[0] = std::bit_cast<uint32_t>(limit);
+  plan.set_constants({plan.add_vector(or_default(slope, plan.out().c, 0))});
+}
+
+// Constants by channel, or as large as the output; those lie as the output does.
+void add_scale(ocl_plan& plan) {
+  const auto& p = plan.params<kelp_scale_params>();
+  const kelp_dims& out = plan.out();
+  const auto code = static_cast<uint32_t>(p.activation);
+  auto* op = plan.add_operator<ocl_scale_record>(0x11f);
+  op->activation = activation(code);
+  const floats slope = slopes(plan, code);
+  std::vector<kelp_ref> refs;
+  const uint32_t operands = p.constants == 0 ? 2 : p.constants <= 3 ? 1 : 0;
+  for (uint32_t i = 0; i < operands; ++i) {
+    const floats values = plan.values(i);
+    op->broadcast = values.size() > static_cast<size_t>(out.c);
+    refs.push_back(op->broadcast ? plan.add_vector(plan.spread(values, out))
+                                 : plan.add_vector(values));
+  }
+  if (op->activation.active) refs.push_back(plan.add_vector(slope));
+  plan.set_constants(refs);
+}
+
+void add_channel_scale(ocl_plan& plan) {
+  plan.add_operator<ocl_channel_scale_record>(0x2bd)->activation = activation(kelp_no_activation);
+  set_affine_constants(plan, true, plan.out().c, kelp_no_activation);
+}
+
+// Operators without a record of their own, whose constants go by channel.
+void add_with_vectors(ocl_plan& plan, uint32_t code) {
+  plan.add_operator<ocl_simple_record>(code);
+  std::vector<kelp_ref> refs;
+  for (uint32_t i = 0; i < plan.constant_count(); ++i) {
+    refs.push_back(plan.add_vector(plan.values(i)));
+  }
+  plan.set_constants(refs);
+}
+
+// The same with constants that are tensors.
+template <typename Record>
+Record* add_with_tensors(ocl_plan& plan, uint32_t code) {
+  auto* op = plan.add_operator<Record>(code);
+  std::vector<kelp_ref> refs;
+  for (uint32_t i = 0; i < plan.constant_count(); ++i) {
+    refs.push_back(plan.add_packed(plan.values(i), plan.constant_dims(i)));
+  }
+  plan.set_constants(refs);
+  return op;
+}
+
+bool is_single(const kelp_dims& d) { return int64_t{d.n} * d.c * d.h * d.w * d.d == 1; }
+
+void add_where(ocl_plan& plan) {
+  const auto& sources = plan.params<kelp_where_params>().sources;
+  uint32_t single[3], next_input = 0, next_constant = 0;
+  for (int i = 0; i < 3; ++i) {
+    single[i] =
+        is_single(sources[i] ? plan.constant_dims(next_constant++) : plan.input(next_input++).dims);
+  }
+  auto* op = add_with_tensors<ocl_larger_record>(plan, 0x452);
+  std::copy_n(single, 3, op->words);
+}
+
+void add_reduction(ocl_plan& plan) {
+  const auto& flags = plan.params<kelp_reduction_params>().reduce_axes;
+  const bool five = plan.in().d > 1;
+  const bool depth = five && flags[2], rows = flags[five ? 3 : 2], columns = flags[five ? 4 : 3];
+  auto* op = plan.add_operator<ocl_reduction_record>(0x13c);
+  if (flags[0] || (flags[1] && (depth || rows || columns)) || (rows && !columns) ||
+      (five && rows != depth)) {
+    throw ocl_refusal{kelp_unsupported};
+  }
+  op->axis = flags[1] ? ocl_reduction_record::channels
+             : rows   ? ocl_reduction_record::plane
+                      : ocl_reduction_record::width;
+  op->factor = 1;
+}
+
+void add_priorbox(ocl_plan& plan) {
+  const auto& p = plan.params<kelp_kind20_params>();
+  if (p.min_size_count < 1 || p.max_size_count < 1) throw ocl_refusal{kelp_unsupported};
+  const auto list = [&](const float* values, int32_t count) {
+    return plan.add_list(floats(values, values + count));
+  };
+  constexpr float square = 1;  // which is there anyway
+  plan.add_operator<ocl_simple_record>(0x11b);
+  plan.set_constants(
+      {list(p.min_sizes, p.min_size_count), list(p.max_sizes, p.max_size_count),
+       p.aspect_ratio_count ? list(p.aspect_ratios, p.aspect_ratio_count) : list(&square, 1)});
+}
+
+void add_transform(ocl_plan& plan, uint32_t code) {
+  const auto& p = plan.params<kelp_fft_params>();
+  const kelp_dims& image = code == 0x44e ? plan.in() : plan.out();
+  auto* op = plan.add_operator<ocl_transform_record>(code);
+  op->between.buffer = -1;
+  if (p.axis_count < 2) return;
+  // Both parts of each frequency side by side.
+  op->between = plan.own_tensor({image.n, image.c, image.h, 2 * (image.w / 2 + 1), 1});
+}
+
+// ---- All kinds
+
+struct kind_row {
+  uint32_t kind;
+  void (*add)(ocl_plan& plan);
 };
+
+template <uint32_t code>
+void add_simple(ocl_plan& plan) {
+  plan.add_operator<ocl_simple_record>(code);
+  plan.set_constants({});
+}
+template <uint32_t code>
+void add_larger(ocl_plan& plan) {
+  plan.add_operator<ocl_larger_record>(code);
+  plan.set_constants({});
+}
+
+constexpr kind_row rows[] = {
+    {kind_output, [](ocl_plan& p) { add_io(p, 0x7d, p.input()); }},
+    {kind_input, [](ocl_plan& p) { add_io(p, 0x7c, p.output()); }},
+    {kind_convolution, add_convolution},
+    {kind_pooling, add_pooling},
+    {kind_relu, [](ocl_plan& p) { add_relu(p, 0x80, FLT_MAX, {}); }},
+    {kind_innerproduct, add_inner_product},
+    {kind_softmax, add_simple<0x81>},
+    {7, add_simple<0x119>},  // permute
+    {8, add_simple<0x117>},  // flatten
+    {kind_concat, add_concatenation},
+    {kind_reshape, add_simple<0x11d>},
+    {11, add_simple<0x121>},  // sigmoid
+    {kind_eltwise, add_eltwise},
+    {16, [](ocl_plan& p) { add_relu(p, 0x11a, FLT_MAX, p.values(0)); }},
+    {17, [](ocl_plan& p) { p.add_operator<ocl_slice_record>(0x122); }},
+    {18,  // shufflechannel
+     [](ocl_plan& p) {
+       auto& shuffle = p.params<kelp_shufflechannel_params>();
+       shuffle.kernel_group = shuffle.group;
+       p.add_operator<ocl_simple_record>(0x120);
+     }},
+    {kind_upsample, add_simple<0x125>},
+    {20, add_priorbox},
+    {kind_deconvolution, add_deconvolution},
+    {kind_resize_bilinear, add_larger<0x11e>},
+    {24, add_channel_scale},
+    {25, add_scale},
+    {26, add_simple<0x2dc>},  // pad
+    {27, [](ocl_plan& p) { p.add_operator<ocl_simple_record>(0x124)->words[0] = 9; }},
+    {28, add_simple<0x115>},  // depth_to_space
+    {29, add_simple<0x123>},  // space_to_depth
+    {30, add_lstm},
+    {32, add_simple<0x469>},  // rotate
+    {33, add_larger<0x12f>},  // resize_nearest_neighbor
+    {34, [](ocl_plan& p) { add_relu(p, 0x11c, 6, {}); }},
+    {kind_instancenorm, add_instance_norm},
+    {36, add_reduction},
+    {38, add_simple<0x261>},  // nv21_to_rgb
+    {40, add_shuffled_concatenation},
+    {42, add_simple<0x262>},  // rgb_to_nv21
+    {43, add_simple<0x128>},  // tanh
+    {44, [](ocl_plan& p) { add_with_vectors(p, 0x12d); }},
+    {46, add_simple<0x31a>},  // math
+    {47, add_group_norm},
+    {48, [](ocl_plan& p) { p.add_operator<ocl_simple_record>(0x136)->words[0] = 2; }},
+    {49, add_simple<0x13b>},  // softplus
+    {52, add_simple<0x1d5>},  // hardswish
+    {53, [](ocl_plan& p) { add_with_vectors(p, 0x186); }},
+    {54, add_simple<0x189>},  // bilateral slice
+    {55, add_max_select_norm},
+    {56, add_simple<0x1bf>},  // upsample of volumes
+    {57, add_convolution3d},
+    {58, add_simple<0x1c2>},  // more channels
+    {59, add_simple<0x1ce>},  // equal select
+    {60, add_simple<0x269>},  // strongest channel
+    {61, add_simple<0x31b>},  // strided_slice
+    {63, add_simple<0x340>},  // common length
+    {65, add_pooling3d},
+    {68, add_simple<0x2dd>},  // pad2
+    {69, add_simple<0x379>},  // crop
+    {86, add_simple<0x2ba>},  // batch to space
+    {87, add_simple<0x2bb>},  // space to batch
+    {102, add_matmul},
+    {104, add_simple<0x343>},  // argmax
+    {105, add_instance_norm_mad},
+    {107,  // gridsample
+     [](ocl_plan& p) { add_with_tensors<ocl_simple_record>(p, 0x368)->words[0] = p.in().d > 1; }},
+    {108, add_simple<0x369>},  // argmin
+    {109, add_simple<0x36c>},  // elu
+    {111, add_simple<0x378>},  // gather
+    {112, add_simple<0x377>},  // largest elements
+    {113, add_simple<0x3b9>},  // cost volume
+    {115, add_layer_norm},
+    {116, add_simple<0x410>},  // hard sigmoid
+    {128, [](ocl_plan& p) { add_with_tensors<ocl_simple_record>(p, 0x40e); }},
+    {129, add_simple<0x456>},  // unfold
+    {130, add_simple<0x42f>},  // inverse
+    {132, add_simple<0x43a>},  // gelu
+    {134, [](ocl_plan& p) { add_transform(p, 0x44e); }},
+    {135, [](ocl_plan& p) { add_transform(p, 0x44f); }},
+    {136, add_where},
+    {137, [](ocl_plan& p) { add_with_tensors<ocl_simple_record>(p, 0x459); }},
+};
+
+void add_operator(ocl_plan& plan) {
+  const kind_row* row = std::find_if(std::begin(rows), std::end(rows),
+                                     [&](const kind_row& r) { return r.kind == plan.kind(); });
+  if (row == std::end(rows)) throw ocl_refusal{kelp_unsupported};
+  row->add(plan);
+}
 
 }  // namespace
 
 uint32_t kelp_ocl_plan(kelp_net* net) {
   try {
-    planner(net).run();
+    ocl_plan plan(net);
+    while (plan.next_layer()) add_operator(plan);
+    plan.create_environment();
     return kelp_ok;
-  } catch (const refusal& r) {
-    return r.status;
+  } catch (const ocl_refusal& refusal) {
+    return refusal.status;
   }
 }

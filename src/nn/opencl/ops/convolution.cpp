@@ -13,11 +13,7 @@ ocl_kernel_name main_kernel_name(const kelp_window_params& w, bool depthwise) {
     return ocl_kernel_name("conv_k%dx%d_s%dx%d_d%dx%d", w.kernel_h, w.kernel_w, w.stride_h,
                            w.stride_w, w.dilation_h, w.dilation_w);
   }
-  if (depthwise) {
-    return ocl_kernel_name("depthwise_conv_k%dx%d_s%dx%d_d%dx%d_p%dx%dx%dx%d", w.kernel_h,
-                           w.kernel_w, w.stride_h, w.stride_w, w.dilation_h, w.dilation_w,
-                           w.pad_left, w.pad_right, w.pad_top, w.pad_bottom);
-  }
+  if (depthwise) return depthwise_kernel_name(w);
   return ocl_kernel_name("group_conv_k%dx%d_s%dx%d_d%dx%d", w.kernel_h, w.kernel_w, w.stride_h,
                          w.stride_w, w.dilation_h, w.dilation_w);
 }

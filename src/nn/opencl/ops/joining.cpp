@@ -39,7 +39,9 @@ struct eltwise : ocl_eltwise_record {
       if (i + 1 < inputs && !bind_env_buffer(call.net, result_buffers[i - 1], &target)) {
         return kelp_bad_argument;
       }
-      if (const uint32_t status = prepare_pair(call, &pairs[i - 1], first, call.input(i), target)) {
+      const bool activates = activation.active && i + 1 == inputs;
+      if (const uint32_t status =
+              prepare_pair(call, &pairs[i - 1], first, call.input(i), target, activates)) {
         return status;
       }
       first = target;
@@ -48,7 +50,7 @@ struct eltwise : ocl_eltwise_record {
   }
 
   uint32_t prepare_pair(ocl_call& call, kernel_handle* kernel, const kelp_tensor& a,
-                        const kelp_tensor& b, const kelp_tensor& target) {
+                        const kelp_tensor& b, const kelp_tensor& target, bool activates) {
     const kelp_tensor& slope = call.constant();
     const kelp_dims &da = a.dims, &db = b.dims, &to = target.dims;
     const ocl_pitch pa = memory_pitch(a), pb = memory_pitch(b), out = memory_pitch(target),
@@ -61,7 +63,7 @@ struct eltwise : ocl_eltwise_record {
         .value(activation.limit)
         .shape<16>({da.n, da.c, da.d, da.h, da.w, pa.row, pa.plane, db.n, db.c, db.d, db.h, db.w,
                     pb.row, pb.plane, to.c, to.d})
-        .shape<8>({out.row, out.plane, slopes.row, slopes.plane, int32_t(activation.active),
+        .shape<8>({out.row, out.plane, slopes.row, slopes.plane, activates,
                    call.params<kelp_eltwise_params>().operation})
         .cover(to);
   }

@@ -27,37 +27,30 @@ struct radix {
 enum normalisation : int32_t { forward = 0, orthogonal = 2 };
 
 struct transform : ocl_transform_record {
-  // One pass, over so many rows or columns of `length` values.
-  static uint32_t prepare_rows(kernel_handle* kernel, const kelp_tensor& from,
-                               const kelp_tensor& to, int32_t length, float scale, int32_t count) {
-    return prepare_pass(kernel, from, to, length, scale, count, true);
-  }
-  static uint32_t prepare_columns(kernel_handle* kernel, const kelp_tensor& from,
-                                  const kelp_tensor& to, int32_t length, float scale,
-                                  int32_t count) {
-    return prepare_pass(kernel, from, to, length, scale, count, false);
-  }
+  // Both axes of a pass: the length that is transformed, and how many of them there are.
+  struct extents {
+    int32_t length, count;
+  };
 
- private:
   static uint32_t prepare_pass(kernel_handle* kernel, const kelp_tensor& from,
-                               const kelp_tensor& to, int32_t length, float scale, int32_t count,
-                               bool along_rows) {
-    const radix r(length);
+                               const kelp_tensor& to, bool along_rows, extents extent,
+                               float scale) {
+    const radix r(extent.length);
     if (r.base == 0) return kelp_bad_argument;
     const kelp_dims &a = from.dims, &b = to.dims;
     const ocl_pitch source = memory_pitch(from), target = memory_pitch(to);
-    const int32_t items = length / r.base, other = along_rows ? a.h : a.w;
+    const int32_t items = extent.length / r.base;
     kernel->local[0] = along_rows ? items : 1;
     kernel->local[1] = along_rows ? 1 : items;
     kernel->local[2] = 1;
     return ocl_arguments(kernel)
         .buffer(from)
         .buffer(to)
-        .local(uint64_t(length) * sizeof(float[2]))
+        .local(uint64_t(extent.length) * sizeof(float[2]))
         .shape<16>({a.w, a.h, a.c, source.row, source.plane, b.w, b.h, b.c, target.row,
-                    target.plane, other, items, r.base, r.base, r.steps})
+                    target.plane, along_rows ? a.h : a.w, items, r.base, r.base, r.steps})
         .value(scale)
-        .cover(along_rows ? items : count, along_rows ? count : items, 1, b.c, b.n);
+        .cover(along_rows ? items : extent.count, along_rows ? extent.count : items, 1, b.c, b.n);
   }
 };
 
@@ -76,13 +69,12 @@ struct fft : transform {
     const float count = static_cast<float>(in.dims.h) * in.dims.w;
     scale = mode == forward ? 1 / count : mode == orthogonal ? 1 / std::sqrt(count) : 1;
     if (axes < 1) return kelp_ok;
-    if (axes == 1) return prepare_rows(&rows, in, out, in.dims.w, scale, in.dims.h);
+    const extents lines = {in.dims.w, in.dims.h};
+    if (axes == 1) return prepare_pass(&rows, in, out, true, lines, scale);
     kelp_tensor half = between.record.get();
     if (const uint32_t status = bind_own_tensor(call.net, between.buffer, &half)) return status;
-    if (const uint32_t status = prepare_rows(&rows, in, half, in.dims.w, 1, in.dims.h)) {
-      return status;
-    }
-    return prepare_columns(&columns, half, out, half.dims.h, scale, half.dims.w);
+    if (const uint32_t status = prepare_pass(&rows, in, half, true, lines, 1)) return status;
+    return prepare_pass(&columns, half, out, false, {half.dims.h, half.dims.w}, scale);
   }
 };
 
@@ -102,13 +94,15 @@ struct ifft : transform {
     const float count = static_cast<float>(out.dims.h) * out.dims.w;
     scale = mode == forward ? 1 : mode == orthogonal ? 1 / std::sqrt(count) : 1 / count;
     if (axes < 1) return kelp_ok;
-    if (axes == 1) return prepare_rows(&rows, in, out, out.dims.w, scale, out.dims.h);
+    const extents lines = {out.dims.w, out.dims.h};
+    if (axes == 1) return prepare_pass(&rows, in, out, true, lines, scale);
     kelp_tensor half = between.record.get();
     if (const uint32_t status = bind_own_tensor(call.net, between.buffer, &half)) return status;
-    if (const uint32_t status = prepare_columns(&columns, in, half, out.dims.h, 1, half.dims.w)) {
+    if (const uint32_t status =
+            prepare_pass(&columns, in, half, false, {out.dims.h, half.dims.w}, 1)) {
       return status;
     }
-    return prepare_rows(&rows, half, out, out.dims.w, scale, out.dims.h);
+    return prepare_pass(&rows, half, out, true, lines, scale);
   }
 };
 

@@ -2,26 +2,12 @@
 // padded copy of the input, and the arguments of the kernels.
 #pragma once
 
-#include <cstdio>
-
 #include "nn/opencl/operator.h"
+#include "nn/opencl/ops/kernel_name.h"
 
 inline ocl_pads pads_of(const kelp_window_params& w) {
   return {w.pad_top, w.pad_left, w.pad_bottom, w.pad_right};
 }
-
-// "conv_k3x3_s1x1_d1x1" for the format "conv_k%dx%d_s%dx%d_d%dx%d".
-class ocl_kernel_name {
- public:
-  template <typename... Numbers>
-  explicit ocl_kernel_name(const char* format, Numbers... numbers) {
-    std::snprintf(text_, sizeof text_, format, numbers...);
-  }
-  operator const char*() const { return text_; }
-
- private:
-  char text_[128];
-};
 
 // Binds the memory of an operator's own tensor, once its extents are set.
 [[nodiscard]] inline uint32_t bind_own_tensor(kelp_net* net, int32_t buffer, kelp_tensor* tensor) {

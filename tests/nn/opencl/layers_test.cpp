@@ -1,0 +1,598 @@
+// Layers of every kind on the GPU: against the processor where that has the kind too, else
+// against a plain formula.
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "gpu_fixture.h"
+#include "support/layer_cases.h"
+#include "support/loaded_net.h"
+#include "support/small_nets.h"
+
+namespace {
+
+using Floats = std::vector<float>;
+
+Floats Noise(const kelp_dims& d, float offset, uint32_t seed) {
+  Floats values(size_t(d.n) * d.c * d.h * d.w * d.d);
+  uint32_t state = 12345 + seed;
+  for (float& value : values) {
+    state = state * 1664525 + 1013904223;
+    value = static_cast<float>(static_cast<int>(state >> 24) % 97 - 48) / 16 + offset;
+  }
+  return values;
+}
+
+struct Outcome {
+  uint32_t status;  // of loading
+  std::vector<Floats> outputs;
+  std::vector<kelp_dims> dims;
+};
+
+Outcome RunLayer(const LayerCase& c, uint32_t device, uint32_t dtype,
+                 const std::vector<Floats>& inputs) {
+  net_builder net(40, device);
+  LayerCase::Tensors tensors;
+  for (const kelp_dims& dims : c.inputs) {
+    tensors.push_back(net.input(dims, dtype, dims.d > 1 ? kelp_planar5 : kelp_planar));
+  }
+  const LayerCase::Tensors results = c.build(net, tensors);
+  for (const net_builder::tensor t : results) {
+    if (c.inputs[0].d > 1) net.at(t).layout = kelp_planar5;
+    net.output(t, kelp_f32, net.at(t).layout);
+  }
+  model built = net.build();
+  Outcome outcome = {};
+  for (const net_builder::tensor t : results) {
+    outcome.dims.push_back(
+        object_at<kelp_tensor>(reinterpret_cast<kelp_net*>(built.graph.data()), t)->dims);
+  }
+  LoadedNet loaded(std::move(built));
+  outcome.status = loaded.status();
+  if (outcome.status) return outcome;
+  for (uint32_t i = 0; i < inputs.size(); ++i) QelN_set_input_type(loaded.get(), i, kelp_f32);
+  outcome.outputs = loaded.Run(inputs);
+  return outcome;
+}
+
+std::vector<Floats> NoiseFor(const LayerCase& c) {
+  std::vector<Floats> inputs;
+  for (const kelp_dims& dims : c.inputs) {
+    inputs.push_back(Noise(dims, c.offset, static_cast<uint32_t>(inputs.size())));
+  }
+  return inputs;
+}
+
+void ExpectAlike(const Floats& expected, const Floats& actual, float tolerance) {
+  ASSERT_EQ(actual.size(), expected.size());
+  float largest = 0;
+  for (const float value : expected) largest = std::max(largest, std::fabs(value));
+  for (size_t i = 0; i < expected.size(); ++i) {
+    ASSERT_NEAR(actual[i], expected[i], tolerance * largest + 1e-6f) << "at " << i;
+  }
+}
+
+constexpr struct {
+  uint32_t dtype;
+  float tolerance;  // of the largest value
+} kPrecisions[] = {{kelp_f32, 1e-4f}, {kelp_f16, 1e-2f}};
+
+// Sizes that no kernel was made for, and a layer that normalises other groups of values.
+constexpr const char* kOthers[] = {"normalize",     "spread", "2 x 3",
+                                   "pad symmetric", "layer",  "largest column"};
+
+class OclLayers : public GpuTest {};
+
+template <typename Params>
+std::function<void(layer_words)> With(std::function<void(Params&)> set) {
+  return [=](layer_words words) { set(words.params<Params>()); };
+}
+
+net_builder::constant Vector(const Floats& values) {
+  return net_builder::floats(values.data(), values.size(),
+                             {static_cast<int>(values.size()), 1, 1, 1, 1}, kelp_bias);
+}
+
+// Kinds that only some devices have, and operators that larger layers get.
+std::vector<LayerCase> MoreLayers() {
+  constexpr kelp_dims odd = {2, 5, 5, 7, 1};
+  const auto convolution = [](const char* name, kelp_dims in, const ConvolutionSetup& setup) {
+    const kelp_dims weights = {setup.out_channels, in.c / setup.group, setup.kernel_h,
+                               setup.kernel_w, 1};
+    return LayerCase{
+        name, {in}, [=](net_builder& net, const LayerCase::Tensors& x) {
+          return LayerCase::Tensors{AddConvolution(net, x[0], setup, Noise(weights, 0, 7),
+                                                   Noise({setup.out_channels, 1, 1, 1, 1}, 0, 8))};
+        }};
+  };
+  std::vector<LayerCase> cases = {
+      convolution("transformed tiles", {2, 32, 6, 9, 1},
+                  {.out_channels = 33,
+                   .kernel_h = 3,
+                   .kernel_w = 3,
+                   .pads = {1, 1, 1, 1},
+                   .activation = 1}),
+      convolution("one window", odd, {.out_channels = 5, .kernel_h = 5, .kernel_w = 7, .group = 5}),
+      SimpleCase("three summands", kind_eltwise, {odd, odd, odd},
+                 With<kelp_eltwise_params>([](auto& p) { p.activation = 1; })),
+      SimpleCase("channels in turn", 40, {odd, odd}),
+      SimpleCase("hard sigmoid", 116, {odd}, With<kelp_kind116_params>([](auto& p) {
+                   p = {0.25f, 0.5f};
+                 })),
+      SimpleCase("equal values", 59, {odd, odd}),
+      SimpleCase("strongest channels", 60, {{1, 5, 5, 7, 1}}),
+      SimpleCase("common length", 63, {odd}),
+      SimpleCase("large shares", 55, {odd}, With<kelp_kind55_params>([](auto& p) {
+                   p = {0, 1e-3f, 0.7f};
+                 })),
+      SimpleCase("inverse", 130, {{2, 3, 5, 5, 1}}),
+      SimpleCase("rows and columns", 27, {odd}, With<kelp_transpose_params>([](auto& p) {
+                   p.order[1] = 1;
+                   p.order[2] = 3;
+                   p.order[3] = 2;
+                 })),
+      SimpleCase("repeated channels", 48, {odd}, With<kelp_tile_params>([](auto& p) {
+                   p.repeat_n = p.repeat_h = p.repeat_w = p.repeat_d = 1;
+                   p.repeat_c = 3;
+                 })),
+      SimpleCase("prior boxes", 20, {{1, 2, 3, 4, 1}, {1, 3, 30, 40, 1}},
+                 With<kelp_kind20_params>([](auto& p) {
+                   p.min_sizes[0] = 4;
+                   p.max_sizes[0] = 9;
+                   p.aspect_ratios[0] = 2;
+                   p.min_size_count = p.max_size_count = p.aspect_ratio_count = 1;
+                   p.variances[0] = p.variances[1] = 0.1f;
+                   p.variances[2] = p.variances[3] = 0.2f;
+                   p.variance_count = 4;
+                   p.num_priors = 3;
+                 })),
+  };
+  for (LayerCase& c : cases) {
+    if (c.name != "large shares" && c.name != "inverse") continue;
+    c.types = LayerCase::singles;  // halves can fall on the other side of a threshold
+    c.offset = c.name == "inverse" ? 0 : 4;
+  }
+  return cases;
+}
+
+TEST_P(OclLayers, MatchTheProcessor) {
+  std::vector<LayerFamily> families = AllLayerFamilies();
+  families.push_back({"More", MoreLayers()});
+  for (const LayerFamily& family : families) {
+    for (const LayerCase& c : family.cases) {
+      if (std::ranges::find(kOthers, c.name) != std::end(kOthers)) continue;
+      const std::vector<Floats> inputs = NoiseFor(c);
+      const Outcome expected = RunLayer(c, kelp_device_cpu, kelp_f32, inputs);
+      for (const auto& precision : kPrecisions) {
+        SCOPED_TRACE(c.name + ", type " + std::to_string(precision.dtype));
+        if (precision.dtype == kelp_f16 && !(c.types & LayerCase::halves)) continue;
+        const Outcome actual = RunLayer(c, kelp_device_opencl, precision.dtype, inputs);
+        ASSERT_EQ(actual.status, kelp_ok);
+        for (size_t i = 0; i < expected.outputs.size(); ++i) {
+          ExpectAlike(expected.outputs[i], actual.outputs[i], precision.tolerance);
+        }
+      }
+    }
+  }
+}
+
+// ---- Kinds that only GPUs run
+
+// A tensor by position; outside it is 0.
+struct Values {
+  kelp_dims dims;
+  const Floats& data;
+  float operator()(int n, int c, int h, int w, int d = 0) const {
+    const bool inside = n >= 0 && n < dims.n && c >= 0 && c < dims.c && h >= 0 && h < dims.h &&
+                        w >= 0 && w < dims.w;
+    return inside ? data[(((int64_t{n} * dims.c + c) * dims.d + d) * dims.h + h) * dims.w + w] : 0;
+  }
+};
+struct At {
+  int n, c, h, w, d;
+};
+using Formula = std::function<float(const std::vector<Values>& inputs, At at)>;
+
+struct GpuLayer {
+  LayerCase layer;
+  Formula expected;
+};
+
+// (x - mean) / deviation over `channels` from the first on.
+float Normalised(const Values& x, At at, int first, int channels) {
+  double sum = 0, squares = 0;
+  for (int c = first; c < first + channels; ++c) {
+    for (int h = 0; h < x.dims.h; ++h) {
+      for (int w = 0; w < x.dims.w; ++w) {
+        sum += x(at.n, c, h, w);
+        squares += x(at.n, c, h, w) * x(at.n, c, h, w);
+      }
+    }
+  }
+  const double count = double(channels) * x.dims.h * x.dims.w, mean = sum / count;
+  return static_cast<float>((x(at.n, at.c, at.h, at.w) - mean) /
+                            std::sqrt(squares / count - mean * mean + 1e-3));
+}
+
+std::vector<GpuLayer> GpuLayers() {
+  constexpr kelp_dims odd = {2, 6, 5, 7, 1}, even = {2, 4, 4, 8, 1}, one = {1, 3, 5, 6, 1};
+  const auto x = [](const std::vector<Values>& in, At at) { return in[0](at.n, at.c, at.h, at.w); };
+  const auto second = [](const std::vector<Values>& in, At at) {
+    return in[1](at.n, at.c, at.h, at.w);
+  };
+  return {
+      {SimpleCase("softplus", 49, {odd}),
+       [=](auto& in, At at) { return std::log1p(std::exp(x(in, at))); }},
+      {SimpleCase("gelu", 132, {odd}),
+       [=](auto& in, At at) {
+         const float v = x(in, at);
+         return v / 2 * (1 + std::erf(v / std::sqrt(2.0f)));
+       }},
+      {SimpleCase("factors and subtrahends", 53, {odd},
+                  With<kelp_kind53_params>([](auto& p) { p.channels = 12; }),
+                  {Vector({1, 2, 3, 4, 5, 6}), Vector({0, 1, 0, 2, 0, 3})}),
+       [=](auto& in, At at) { return x(in, at) * (at.c + 1) - (at.c % 2 ? (at.c + 1) / 2 : 0); }},
+      {SimpleCase("greater", 128, {odd, odd},
+                  With<kelp_kind128_params>([](auto& p) { p.comparison = 4; })),
+       [=](auto& in, At at) { return x(in, at) > second(in, at); }},
+      {SimpleCase("at least a number", 128, {odd},
+                  With<kelp_kind128_params>([](auto& p) { p.comparison = 5; }),
+                  {net_builder::floats(Floats{0.5f}.data(), 1, {1, 1, 1, 1, 1})}),
+       [=](auto& in, At at) { return x(in, at) >= 0.5f; }},
+      {SimpleCase("where", 136, {odd, odd, {1, 1, 1, 1, 1}},
+                  With<kelp_where_params>([](auto& p) { std::fill_n(p.sources, 3, 0); })),
+       [=](auto& in, At at) { return x(in, at) != 0 ? second(in, at) : in[2](0, 0, 0, 0); }},
+      {SimpleCase("more channels", 58, {odd}, With<kelp_kind58_params>([](auto& p) {
+                    p = {.value = 7, .added_channels = 3, .axis = 1};
+                  })),
+       [=](auto& in, At at) { return at.c < 6 ? x(in, at) : 7; }},
+      {SimpleCase("quarter turn", 32, {even}, With<kelp_kind32_params>([](auto& p) {
+                    p.quarter_turns = 1;
+                    p.out_n = 2;
+                    p.out_c = p.out_w = 4;
+                    p.out_h = 8;
+                  })),
+       [](auto& in, At at) { return in[0](at.n, at.c, 3 - at.w, at.h); }},
+      {SimpleCase("windows in rows", 129, {odd}, With<kelp_unfold_params>([](auto& p) {
+                    p.kernel_h = 3;
+                    p.kernel_w = 2;
+                    p.pad_top = p.pad_bottom = p.pad_left = 1;
+                  })),
+       [](auto& in, At at) {
+         return in[0](at.n, at.c / 6, at.h / 7 + at.c % 6 / 2 - 1, at.h % 7 + at.c % 2 - 1);
+       }},
+      {SimpleCase("space to batch", 87, {even},
+                  With<kelp_batch_to_space_params>([](auto& p) { p.block_size = 2; })),
+       [](auto& in, At at) {
+         return in[0](at.n / 4, at.c, 2 * at.h + at.n % 4 / 2, 2 * at.w + at.n % 2);
+       }},
+      {SimpleCase("batch to space", 86, {{4, 5, 3, 6, 1}},
+                  With<kelp_batch_to_space_params>([](auto& p) { p.block_size = 2; })),
+       [](auto& in, At at) { return in[0](at.h % 2 * 2 + at.w % 2, at.c, at.h / 2, at.w / 2); }},
+      {SimpleCase("groups", 47, {odd}, With<kelp_groupnorm_params>([](auto& p) {
+                    p = {1e-3f, 3};
+                  })),
+       [](auto& in, At at) { return Normalised(in[0], at, at.c / 2 * 2, 2); }},
+      {SimpleCase("rows", 115, {odd},
+                  With<kelp_layernorm_params>([](auto& p) { p.epsilon = 1e-3f; })),
+       [](auto& in, At at) {
+         const Floats row(&in[0].data[((at.n * 6 + at.c) * 5 + at.h) * 7],
+                          &in[0].data[((at.n * 6 + at.c) * 5 + at.h) * 7] + 7);
+         return Normalised({{1, 1, 1, 7, 1}, row}, {0, 0, 0, at.w, 0}, 0, 1);
+       }},
+      {SimpleCase("normalised, times, plus", 105, {odd, odd, odd},
+                  With<kelp_instancenorm_mad_params>([](auto& p) { p.epsilon = 1e-3f; })),
+       [=](auto& in, At at) {
+         return Normalised(in[0], at, at.c, 1) * second(in, at) + in[2](at.n, at.c, at.h, at.w);
+       }},
+      {SimpleCase("cost volume", 113, {odd, odd},
+                  With<kelp_kind113_params>([](auto& p) { p.out_c = 3; })),
+       [](auto& in, At at) {
+         float sum = 0;
+         for (int c = 0; c < 6; ++c) {
+           sum += in[0](at.n, c, at.h, at.w) * in[1](at.n, c, at.h, at.w - at.c);
+         }
+         return sum / 6;
+       }},
+      {SimpleCase("repeated updates", 137, {one, {1, 3, 5, 1, 1}, {1, 3, 5, 1, 1}},
+                  With<kelp_kind137_params>([](auto& p) {
+                    p.mode = 3;
+                    p.source = p.other_sources[0] = p.other_sources[1] = 0;
+                  })),
+       [=](auto& in, At at) {  // indexes are noise: those outside the axis change nothing
+         const bool hit = static_cast<int>(in[1](at.n, at.c, at.h, 0)) == at.w;
+         return hit ? in[2](at.n, at.c, at.h, 0) : x(in, at);
+       }},
+      {SimpleCase("picked columns", 111, {one, {1, 3, 5, 4, 1}},
+                  With<kelp_kind111_params>([](auto& p) {
+                    p = {3, 0, 0};
+                  })),
+       [](auto& in, At at) {  // indexes are noise: outside the axis there is 0
+         const float index = in[1](at.n, at.c, at.h, at.w);
+         return in[0](at.n, at.c, at.h, index < 0 && index > -1 ? 0 : static_cast<int>(index));
+       }},
+      {SimpleCase("weakest channel", 108, {odd},
+                  With<kelp_argmax_params>([](auto& p) { p.axis = 1; })),
+       [](auto& in, At at) {
+         int weakest = 0;
+         for (int c = 1; c < 6; ++c) {
+           if (in[0](at.n, c, at.h, at.w) < in[0](at.n, weakest, at.h, at.w)) weakest = c;
+         }
+         return static_cast<float>(weakest);
+       }},
+      {SimpleCase("strongest place", 104, {odd},
+                  With<kelp_argmax_params>([](auto& p) { p.axis = 7; })),
+       [](auto& in, At at) {
+         int place = 0;
+         for (int i = 0; i < 35; ++i) {
+           if (in[0](at.n, at.c, i / 7, i % 7) > in[0](at.n, at.c, place / 7, place % 7)) place = i;
+         }
+         return static_cast<float>(at.w == 0 ? 0 : at.w == 1 ? place / 7 : place % 7);
+       }},
+      {SimpleCase("largest channel", 36, {odd}, With<kelp_reduction_params>([](auto& p) {
+                    p = {5, {0, 1, 0, 0, 0}};
+                  })),
+       [](auto& in, At at) {
+         float largest = in[0](at.n, 0, at.h, at.w);
+         for (int c = 1; c < 6; ++c) largest = std::max(largest, in[0](at.n, c, at.h, at.w));
+         return largest;
+       }},
+      {SimpleCase("larger volume", 56, {{2, 3, 4, 5, 3}}, With<kelp_kind56_params>([](auto& p) {
+                    p = {2, 2, 2};
+                  })),
+       [](auto& in, At at) { return in[0](at.n, at.c, at.h / 2, at.w / 2, at.d / 2); }},
+      {SimpleCase("columns in halves", kind_resize_bilinear, {{2, 3, 4, 5, 3}},
+                  With<kelp_resize_bilinear_params>([](auto& p) {
+                    p.align_corners = 1;
+                    p.out_h = 4;
+                    p.out_w = 9;
+                    p.out_d = 3;
+                  })),
+       [](auto& in, At at) {
+         return (in[0](at.n, at.c, at.h, at.w / 2, at.d) +
+                 in[0](at.n, at.c, at.h, (at.w + 1) / 2, at.d)) /
+                2;
+       }},
+      {SimpleCase("mirrored grid", 107, {one, {1, 5, 6, 2, 1}},
+                  With<kelp_gridsample_params>([](auto& p) {
+                    p = {1, 1, 1};
+                  })),
+       [](auto& in, At at) {
+         const auto place = [&](int axis, int size) {
+           const float at_axis =
+               (in[1](0, at.h, at.w, axis) + 1) / 2 * static_cast<float>(size - 1);
+           return static_cast<int>(
+               std::rint(std::clamp(at_axis, 0.0f, static_cast<float>(size - 1))));
+         };
+         return in[0](at.n, at.c, place(1, 5), place(0, 6));
+       }},
+  };
+}
+
+TEST_P(OclLayers, MatchTheirFormulas) {
+  for (const GpuLayer& c : GpuLayers()) {
+    const std::vector<Floats> data = NoiseFor(c.layer);
+    std::vector<Values> inputs;
+    for (size_t i = 0; i < data.size(); ++i) inputs.push_back({c.layer.inputs[i], data[i]});
+    for (const auto& precision : kPrecisions) {
+      SCOPED_TRACE(c.layer.name + ", type " + std::to_string(precision.dtype));
+      const Outcome actual = RunLayer(c.layer, kelp_device_opencl, precision.dtype, data);
+      ASSERT_EQ(actual.status, kelp_ok);
+      const kelp_dims& d = actual.dims[0];
+      Floats expected;
+      for (int n = 0; n < d.n; ++n) {
+        for (int c2 = 0; c2 < d.c; ++c2) {
+          for (int z = 0; z < d.d; ++z) {
+            for (int h = 0; h < d.h; ++h) {
+              for (int w = 0; w < d.w; ++w)
+                expected.push_back(c.expected(inputs, {n, c2, h, w, z}));
+            }
+          }
+        }
+      }
+      ExpectAlike(expected, actual.outputs[0], precision.tolerance);
+    }
+  }
+}
+
+// ---- Worked examples
+
+Floats RunNet(net_builder* net, const std::vector<Floats>& inputs) {
+  LoadedNet loaded(net->build());
+  EXPECT_EQ(loaded.status(), kelp_ok);
+  return loaded.status() ? Floats() : loaded.Run(inputs)[0];
+}
+
+Floats Counted(int count) {
+  Floats values(count);
+  std::iota(values.begin(), values.end(), 1.0f);
+  return values;
+}
+
+TEST_P(OclLayers, ConvolutionReadsItsBorder) {
+  Floats input = Counted(16);
+  for (float& value : input) value -= 1;
+  for (const int activation : {0, 2}) {
+    net_builder net(40, kelp_device_opencl);
+    const ConvolutionSetup setup = {
+        .kernel_h = 3, .kernel_w = 3, .stride = 2, .pads = {0, 0, 1, 1}, .activation = activation};
+    net.output(AddConvolution(net, net.input({1, 1, 4, 4, 1}), setup, Floats(9, 1), {}));
+    EXPECT_EQ(RunNet(&net, {input}), activation ? Floats(4, 6) : Floats({45, 39, 66, 50}));
+  }
+}
+
+TEST_P(OclLayers, DeconvolutionLeavesOutItsBorder) {
+  const Floats expected = {5, 14, 10, 12, 14, 36, 24, 30, 15, 34, 20, 24, 24, 55, 32, 36};
+  for (const int group : {1, 2}) {  // the second through a crop
+    net_builder net(40, kelp_device_opencl);
+    Floats weights, input;
+    for (int i = 0; i < group; ++i) {
+      for (const float value : Counted(9)) weights.push_back(value);
+      for (const float value : Counted(4)) input.push_back(value);
+    }
+    net.output(net.add(
+        kind_deconvolution, {net.input({1, group, 2, 2, 1})},
+        With<kelp_deconv_params>([=](auto& p) {
+          p.window.group = p.window.num_output = group;
+          p.window.kernel_h = p.window.kernel_w = 3;
+          p.window.stride_h = p.window.stride_w = 2;
+          p.window.pad_top = p.window.pad_left = p.window.pad_bottom = p.window.pad_right = 1;
+          p.output_extra_h = p.output_extra_w = 1;
+        }),
+        {net_builder::floats(weights.data(), weights.size(), {group, 1, 3, 3, 1}, kelp_weights)}));
+    const Floats result = RunNet(&net, {input});
+    for (int i = 0; i < group; ++i) {
+      EXPECT_EQ(Floats(result.begin() + 16 * i, result.begin() + 16 * (i + 1)), expected);
+    }
+  }
+}
+
+TEST_P(OclLayers, JoinedColumnsAreActivatedOnce) {
+  net_builder net(40, kelp_device_opencl);
+  std::vector<net_builder::tensor> parts;
+  std::vector<Floats> inputs;
+  Floats expected;
+  for (const int width : {6, 5, 7}) {
+    parts.push_back(net.input({1, 1, 1, width, 1}));
+    inputs.emplace_back();
+    for (int i = 0; i < width; ++i) {
+      const float value = static_cast<float>(expected.size() % 3) - 1;
+      inputs.back().push_back(value);
+      expected.push_back(value < 0 ? value / 2 : value);
+    }
+  }
+  net.output(net.add(kind_concat, parts, With<kelp_concat_params>([](auto& p) {
+                       p.axis = 3;
+                       p.activation = kelp_fused_prelu;
+                     }),
+                     {Vector({0.5f})}));
+  EXPECT_EQ(RunNet(&net, inputs), expected);
+}
+
+TEST_P(OclLayers, SlicesAlongTheWidth) {
+  for (const std::pair<int, int> widths : {std::pair{6, 5}, {1, 1}}) {
+    const auto [first, second] = widths;
+    net_builder net(40, kelp_device_opencl);
+    const auto parts = net.add(17, {net.input({1, 1, 1, first + second, 1})}, 2, {},
+                               With<kelp_slice_params>([&](auto& p) {
+                                 p.axis = 3;
+                                 p.points[0] = first;
+                                 p.count = 2;
+                               }));
+    net.output(parts[0]);
+    net.output(parts[1]);
+    LoadedNet loaded(net.build());
+    const Floats input = Counted(first + second);
+    const auto results = loaded.Run({input});
+    EXPECT_EQ(results[0], Floats(input.begin(), input.begin() + first));
+    EXPECT_EQ(results[1], Floats(input.begin() + first, input.end()));
+  }
+}
+
+TEST_P(OclLayers, AveragesCountPadsOrNot) {
+  const struct {
+    int mode, submode;
+    Floats expected;
+  } cases[] = {{2,
+                0,
+                {16.f / 9, 33.f / 9, 28.f / 9, 69.f / 9, 117.f / 9, 87.f / 9, 76.f / 9, 123.f / 9,
+                 88.f / 9}},
+               {1, 0, {4, 5.5f, 7, 11.5f, 13, 14.5f, 19, 20.5f, 22}}};
+  for (const auto& c : cases) {
+    net_builder net(40, kelp_device_opencl);
+    net.output(
+        net.add(kind_pooling, {net.input({1, 1, 5, 5, 1})}, With<kelp_pooling_params>([&](auto& p) {
+                  p.pad_mode = c.mode;
+                  p.pad_submode = c.submode;
+                  p.kernel_h = p.kernel_w = 3;
+                  p.stride_h = p.stride_w = 2;
+                  p.pad_top = p.pad_left = p.pad_bottom = p.pad_right = 1;
+                  p.method = 1;
+                })));
+    ExpectAlike(c.expected, RunNet(&net, {Counted(25)}), 1e-6f);
+  }
+}
+
+TEST_P(OclLayers, TransformsComeBack) {
+  for (const int axes : {1, 2}) {
+    for (const int normalisation : {0, 1, 2}) {
+      const kelp_dims dims = {1, 2, 16, 64, 1};
+      const auto set = [&](layer_words words) {
+        auto& p = words.params<kelp_fft_params>();
+        p.reserved8 = 0;
+        p.normalisation = normalisation;
+        p.axis_count = axes;
+        p.axes[0] = axes == 1 ? 3 : 2;
+        p.axes[1] = 3;
+      };
+      net_builder net(40, kelp_device_opencl);
+      net.output(net.add(135, {net.add(134, {net.input(dims)}, set)}, set));
+      Floats input = Noise(dims, 0, 1);
+      const Floats result = RunNet(&net, {input});
+      // Rows alone are scaled by the whole picture's size too.
+      if (axes == 1) std::ranges::transform(input, input.begin(), [](float x) { return x / 16; });
+      ExpectAlike(input, result, 1e-5f);
+    }
+  }
+}
+
+TEST_P(OclLayers, TopElementsComeWithTheirRows) {
+  net_builder net(40, kelp_device_opencl);
+  const auto found =
+      net.add(112, {net.input({1, 1, 4, 2, 1})}, 2, {}, With<kelp_kind112_params>([](auto& p) {
+                p = {2, 2};
+              }));
+  net.output(found[0]);
+  net.output(found[1]);
+  LoadedNet loaded(net.build());
+  const auto results = loaded.Run({{1, 8, 3, 8, 2, 5, 3, 9}});
+  EXPECT_EQ(results[0], Floats({3, 9, 3, 8}));
+  EXPECT_EQ(results[1], Floats({1, 3, 3, 0}));
+}
+
+TEST_P(OclLayers, ConvolutionTakesWeightsFromALayer) {
+  for (const int kernel : {1, 3}) {
+    const ConvolutionSetup setup = {.out_channels = 6, .kernel_h = kernel, .kernel_w = kernel};
+    const kelp_dims dims = {1, 5, 6, 7, 1}, weight_dims = {6, 5, kernel, kernel, 1};
+    const Floats input = Noise(dims, 0, 1), weights = Noise(weight_dims, 0, 2), bias = Counted(6);
+    net_builder stored(40), computed(40, kelp_device_opencl);
+    stored.output(AddConvolution(stored, stored.input(dims), setup, weights, bias));
+    const auto in = computed.input(dims), second = computed.input(weight_dims);
+    computed.output(computed.add(kind_convolution, {in, second},
+                                 With<kelp_conv_params>([=](auto& p) {
+                                   p.window.num_output = 6;
+                                   p.window.kernel_h = p.window.kernel_w = kernel;
+                                   p.window.bias_term = 1;
+                                 }),
+                                 {Vector(bias)}));
+    ExpectAlike(RunNet(&stored, {input}), RunNet(&computed, {input, weights}), 1e-5f);
+  }
+}
+
+// Without weights only the gates' own values are left.
+TEST_P(OclLayers, LstmRemembers) {
+  constexpr int steps = 3, width = 5;
+  const Floats none(4 * width * width), bias = Noise({4 * width, 1, 1, 1, 1}, 0, 3);
+  const kelp_dims table = {4 * width, 1, 1, width, 1};
+  net_builder net(40, kelp_device_opencl);
+  net.output(
+      net.add(30, {net.input({1, 1, steps, width, 1})}, With<kelp_kind30_params>([](auto& p) {
+                p = {1, 1, steps, width};
+              }),
+              {net_builder::floats(none.data(), none.size(), table, kelp_weights),
+               net_builder::floats(none.data(), none.size(), table, kelp_weights), Vector(bias)}));
+  Floats expected(steps * width);
+  for (int i = 0; i < width; ++i) {
+    const auto gate = [&](int number) { return 1 / (1 + std::exp(-bias[number * width + i])); };
+    float cell = 0;
+    for (int step = 0; step < steps; ++step) {
+      cell = gate(1) * cell + gate(0) * std::tanh(bias[2 * width + i]);
+      expected[step * width + i] = gate(3) * std::tanh(cell);
+    }
+  }
+  ExpectAlike(expected, RunNet(&net, {Noise({1, 1, steps, width, 1}, 0, 4)}), 1e-5f);
+}
+
+INSTANTIATE_ON_GPUS(OclLayers);
+
+}  // namespace
