@@ -2,9 +2,9 @@
 // exposed frames in, one frame with both highlights and shadows out.
 //
 // One capture: QEL_HDR_PreProcess once per frame, index 0 first, then
-// QEL_HDR_Process. All work is done on the calling thread before the call
-// returns. A handle serves one thread at a time; several handles may be used at
-// once.
+// QEL_HDR_Process. All work is done before a call returns: on the calling thread
+// and on workers, up to eight for each step, that live no longer than the call. A
+// handle serves one thread at a time; several handles may be used at once.
 #ifndef QEL_HDR_H_
 #define QEL_HDR_H_
 
@@ -33,27 +33,29 @@ enum {
   QVL_PAF_BGR48 = 0x1102
 };
 
-// Result codes. Besides these, negative OpenCL codes and the codes of the
-// portrait model are passed on unchanged.
+// Result codes. Those below 0 are OpenCL's, passed on unchanged; -99 is a format
+// or size that the GPU stages don't take. The log tells which value was refused,
+// or which step failed.
 enum {
   QHDR_OK = 0,
   QHDR_ERR_GENERAL = 1,
-  QHDR_ERR_INVALID_PARAM = 2,
-  QHDR_ERR_UNSUPPORTED = 3,
+  QHDR_ERR_INVALID_PARAM = 2,  // null pointer, index outside the list, or in mode 4 a darker
+                               // first frame
+  QHDR_ERR_UNSUPPORTED = 3,    // different formats, or movement that mode 5 can't repair
   QHDR_ERR_NO_MEMORY = 4,
-  QHDR_ERR_FRAME_OVERFLOW = 128,  // more frames than a capture can hold
+  QHDR_ERR_FRAME_OVERFLOW = 128,  // a frame was handed over too often
   QHDR_ERR_OCL_INIT = 129,        // no usable OpenCL device
   QHDR_ERR_ISO = 130,             // ISO outside 0..50000
-  QHDR_ERR_FACE_INFO = 131,
+  QHDR_ERR_FACE_INFO = 131,      // face outside frame 0, or of unknown orientation
   QHDR_ERR_INPUT_MODE = 132,     // unknown input mode, or wrong frame count for it
   QHDR_ERR_EV = 133,             // exposure value outside -5.01..3.01
-  QHDR_ERR_IMAGE = 134,          // frame or output refused
+  QHDR_ERR_IMAGE = 134,          // format, size, planes or pitches of a frame or the output
   QHDR_ERR_FRAMES_DIFFER = 135,  // the two normal frames differ in brightness
-  QHDR_ERR_PORTRAIT = 136,       // portrait segmentation failed
+  QHDR_ERR_PORTRAIT = 136,       // the search for people failed
   QHDR_ERR_ION_FD = 137,         // buffer descriptor outside 0..2^30
-  QHDR_ERR_SCENE_TYPE = 144,
-  QHDR_ERR_FRAME_INDEX = 145,  // frame index, or low-light gains, refused
-  QHDR_ERR_PARAMS = 147,
+  QHDR_ERR_SCENE_TYPE = 144,   // scene type outside 0..2
+  QHDR_ERR_FRAME_INDEX = 145,  // frame index not below the count, or unusable low-light gains
+  QHDR_ERR_PARAMS = 147,       // tuning value out of range
   QHDR_ERR_ALIGN_FAILED = 4097  // two frames that could not be merged safely
 };
 
@@ -76,26 +78,36 @@ typedef struct __tag_rect {
   int32_t bottom;
 } QVL_RECT;
 
-// The frames of one capture. Keep the list and its pixels alive until
-// QEL_HDR_Process has returned.
+// The frames of one capture, in the order that the input mode asks for (see
+// QEL_HDR_Process). All have one format. Each is at least as large as the output,
+// which shows the middle of larger ones. Keep the list and its pixels alive until
+// QEL_HDR_Process has returned. 10-bit frames come back as QVL_PAF_P010_LSB, with
+// their pixels shifted to match.
 typedef struct QEL_HDR_INPUTINFO {
   int32_t count;  // 2 to 4
   QVL_OFFSCREEN frames[4];
-  uint32_t ionFD[4];  // camera buffer descriptor of each frame, 0 for ordinary memory
-  float EV[4];        // exposure value of each frame
+  // Descriptor of each frame's camera buffer, 0 for ordinary memory. The buffer begins with
+  // plane 0 and holds plane 1 behind it.
+  uint32_t ionFD[4];
+  // Exposure of each frame in stops against the normal one, -5.01 to 3.01. Only mode 3 looks
+  // at it: see there.
+  float EV[4];
 } QEL_HDR_INPUTINFO;
 
+// Who is in the picture, so that people keep natural tones: those of the normal frame, without
+// the contrast that the rest is given. Has no effect in mode 7, nor in mode 3 with 8-bit frames
+// and a bright one.
 typedef struct QEL_HDR_FACEINFO {
   int32_t count;         // the first ten are used
   QVL_RECT* rects;       // in pixels of frame 0
-  int32_t* orientation;  // 1 to 4
+  int32_t* orientation;  // 1 upright, 2 top to the left, 3 top to the right, 4 upside down
 } QEL_HDR_FACEINFO;
 
-// Tuning values: first and third from -100 to 100, second from 0 to 100.
+// Tuning values; 0 changes nothing.
 typedef struct QEL_HDR_PARAM {
-  int32_t first;
-  int32_t second;
-  int32_t third;
+  int32_t first;   // brightness, -100 to 100; acts in mode 4
+  int32_t second;  // saturation, 0 to 100; acts in modes 3, 4 and 7
+  int32_t third;   // contrast, -100 to 100; acts in mode 4
 } QEL_HDR_PARAM;
 
 typedef struct QEL_HDR_VERSION {
@@ -116,8 +128,11 @@ typedef struct QEL_HDR_CONTEXT QEL_HDR_CONTEXT;
 #define QEL_HDR_API
 #endif
 
-// Opens an engine. Returns QHDR_OK and a handle in *out, or a code and null.
-// The flag has no effect.
+// Opens an engine, which takes a while: keep it for all captures. Returns QHDR_OK
+// and a handle in *out, or a code and null. The flag has no effect.
+//
+// On Android phones with more than four processors the calling thread, and what it
+// starts later, runs on the fifth and later ones from then on: the faster ones.
 QEL_HDR_API int32_t QEL_HDR_Init(QEL_HDR_CONTEXT** out, uint32_t flag);
 
 // Closes the engine, frees the handle and sets *handle to null.
@@ -128,33 +143,59 @@ QEL_HDR_API const QEL_HDR_VERSION* QEL_HDR_GetVersion(void);
 
 // These four store settings that hold for all later captures. Values are
 // checked by QEL_HDR_Process, which returns the code of the first one refused.
-QEL_HDR_API int32_t QEL_HDR_SetSceneType(QEL_HDR_CONTEXT* handle, int32_t sceneType);  // 0 to 2
+
+// 0 for most scenes, which is the default; 1 for saturated red lights, such as neon
+// signs, whose colour is then kept; 2 has mode 4 tell movement by colour too.
+QEL_HDR_API int32_t QEL_HDR_SetSceneType(QEL_HDR_CONTEXT* handle, int32_t sceneType);
+
+// Has no effect, but the index must be below the count.
 QEL_HDR_API int32_t QEL_HDR_SetMFNRIndex(QEL_HDR_CONTEXT* handle, int32_t frameIndex,
                                          int32_t frameCount);
+
+// When the flag isn't 0, multiplies blue and red of the darkest frame, to match its
+// white balance to the normal one's. 8-bit frames only.
 QEL_HDR_API int32_t QEL_HDR_SetLowInfo(QEL_HDR_CONTEXT* handle, int64_t lowFlag, float blueGain,
                                        float redGain);
+
 QEL_HDR_API int32_t QEL_HDR_SetParam(QEL_HDR_CONTEXT* handle, const QEL_HDR_PARAM* param);
 
-// Fills *out with the default tuning values.
+// Fills *out with the default tuning values, which are 0.
 QEL_HDR_API int32_t QEL_HDR_GetDefaultParam(QEL_HDR_CONTEXT* handle, QEL_HDR_PARAM* out);
 
-// Hands over frame `index` of the list; refIndex names the reference frame,
-// whose view and moment the result shows. Start with index 0. After an error
-// all frames must be handed over again.
+// Hands over frame `index` of the list; index 0 starts a new capture, whatever
+// became of the one before. After an error all frames must be handed over again.
+//   refIndex  the same for all frames of a capture. In mode 7 the result shows this
+//             frame's view and moment; in all others those of the first normal one.
 QEL_HDR_API int32_t QEL_HDR_PreProcess(QEL_HDR_CONTEXT* handle, QEL_HDR_INPUTINFO* list,
                                        int32_t index, int32_t refIndex);
 
 // Fuses the frames into `out`, an image with planes supplied by the caller.
-//   faces      null when unknown
-//   outIonFD   camera buffer descriptor of the output, 0 for ordinary memory;
-//              when the output and every 8-bit frame have one, the frames are
-//              worked on in place and come back changed
-//   inputMode  what the burst holds: modes 1, 2 and 7 three frames, 3 and 5
-//              four, 4 two; 10-bit frames take modes 3 and 4
+//   faces      null when unknown; only mode 4 then looks for them itself
+//   out        in the frames' format; QVL_PAF_P010_MSB frames may also give
+//              QVL_PAF_P010_LSB
+//   outIonFD   descriptor of the output's camera buffer, 0 for ordinary memory. When
+//              the output and all 8-bit frames lie alike in camera buffers, the frames
+//              may be worked on in place and come back changed.
+//   inputMode  what the frames show, in order:
+//                1  normal, dark, bright: for highlights and shadows
+//                2  dark, normal, bright: the same in another order
+//                3  normal, dark, bright, normal: the same where much moves. When
+//                   EV[2] equals EV[0] the third frame isn't used: for highlights only
+//                4  normal, dark: for highlights, with the fewest frames
+//                5  normal, dark, darkest, normal: for strong lights that somebody
+//                   passes. Movement elsewhere gives QHDR_ERR_UNSUPPORTED
+//                7  normal, darkest, dark: for strong lights
+//              10-bit frames take modes 3 and 4.
+//   iso        0 to 50000; has no effect
 //   modeWord   has no effect
-// When fusing fails after the frames were accepted, the output receives the
-// reference frame and the failure's code is returned. The frames are forgotten
-// in any case.
+//
+// The frames are forgotten, unless a pointer was null. After an error `out` holds
+//   - the normal frame, when fusing failed;
+//   - frame refIndex, when a setting, the faces, the mode or the ISO was refused (130 to
+//     132, 144 to 147); gray when its size differs from the output's; 10-bit outputs of
+//     its size stay as they were;
+//   - what it held before, when the output, its descriptor or its format was refused, or
+//     no frame had been handed over.
 QEL_HDR_API int32_t QEL_HDR_Process(QEL_HDR_CONTEXT* handle, QEL_HDR_FACEINFO* faces,
                                     QVL_OFFSCREEN* out, int32_t outIonFD, int32_t inputMode,
                                     int32_t iso, uint32_t modeWord);
