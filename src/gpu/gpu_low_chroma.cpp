@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "gpu/launch.h"
+#include "gpu/gpu_pyramid.h"
 #include "platform/memory.h"
 
 namespace {
@@ -91,8 +91,12 @@ int GpuLowUVAdjust(OCLHandle* handle, Image* const* frames, const uint32_t* fds,
   uint8_t* const halfGhost = HalfPlane(work.level[1].image);
   uint8_t* const halfFused = halfFace;  // once the weights are made
   int16_t* const* const weight = work.level[1].weight;
-  if (!ghost) MMemSet(halfGhost, kAgrees, int64_t{pitch} * height);
-  if (!face) MMemSet(halfFace, 0, int64_t{pitch} * height);
+  const auto fill = [&](uint8_t* plane, int value) {
+    const int64_t bytes = int64_t{pitch} * height;
+    return UseOnHost(handle, plane, bytes, [&] { return MMemSet(plane, value, bytes), 0; });
+  };
+  if (!ghost) QHDR_TRY(fill(halfGhost, kAgrees));
+  if (!face) QHDR_TRY(fill(halfFace, 0));
 
   WeightTables own, place;
   FillExposureWeights(&own);
@@ -106,7 +110,6 @@ int GpuLowUVAdjust(OCLHandle* handle, Image* const* frames, const uint32_t* fds,
   QHDR_TRY(overPlace.Open(handle, place.over, kLevels));
 
   SvmHandOver shared(handle);
-  shared.Give(work.block, work.bytes);
   KernelFrame normFrame, lowFrame, overFrame, result;
   QHDR_TRY(normFrame.Open(&shared, norm, fds[roles[0]], KernelFrame::kLumaAndChroma));
   QHDR_TRY(lowFrame.Open(&shared, low, fds[roles[1]], KernelFrame::kLumaAndChroma));

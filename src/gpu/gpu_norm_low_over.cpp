@@ -123,9 +123,7 @@ class FourFusion {
         out_(out),
         outFd_(outFd),
         ghost_(ghost),
-        shared_(handle, {zigzag_, ghost}) {
-    shared_.Give(work_.block, work_.bytes);
-  }
+        shared_(handle, {zigzag_, ghost}) {}
 
   int Run(const Image* portrait) {
     QHDR_TRY(Weigh());

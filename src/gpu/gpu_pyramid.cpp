@@ -9,10 +9,6 @@ int Halve(const OCLHandle* handle, int kernel, const GpuPlane& src, const GpuPla
 
 }  // namespace
 
-int GpuPyrDown3_16(const OCLHandle* handle, const GpuPlane& src, const GpuPlane& dst) {
-  return Halve(handle, kPyrDown3, src, dst);
-}
-
 int GpuPyrDown5_16(const OCLHandle* handle, const GpuPlane& src, const GpuPlane& dst) {
   return Halve(handle, kPyrDown5, src, dst);
 }

@@ -11,8 +11,7 @@
 
 using GpuPlane = LevelPlane<int16_t>;
 
-// Halve a plane with three and with five taps.
-[[nodiscard]] int GpuPyrDown3_16(const OCLHandle* handle, const GpuPlane& src, const GpuPlane& dst);
+// Halves a plane with five taps.
 [[nodiscard]] int GpuPyrDown5_16(const OCLHandle* handle, const GpuPlane& src, const GpuPlane& dst);
 // Makes the level of that number out of the finer one, as PyrDownToLevel.
 [[nodiscard]] int GpuPyrDownToLevel(const OCLHandle* handle, int level, const GpuPlane& src,

@@ -57,15 +57,13 @@ int ReserveGpuWorkStorage(GpuWorkStorage* work, int width, int height) {
     return QHDR_OK;
   }
   ReleaseGpuWorkStorage(work);
-  const int64_t bytes = Carve(work, width, height, nullptr);
-  void* block = SvmAlloc(bytes);
+  void* block = SvmAllocForKernels(Carve(work, width, height, nullptr));
   if (!block) {
     *work = {};
     return QHDR_ERR_NO_MEMORY;
   }
   Carve(work, width, height, block);
   work->block = block;
-  work->bytes = bytes;
   return QHDR_OK;
 }
 

@@ -21,10 +21,10 @@ struct GpuWorkLevel {
   int16_t* image;
 };
 
-// Everything lies in one block of shared memory.
+// Everything lies in one block of shared memory, which stays with the device: the host uses
+// parts of it through UseOnHost.
 struct GpuWorkStorage {
   void* block;
-  int64_t bytes;
   int32_t levelCount;  // 0: there is no storage
   GpuWorkLevel level[kMaxWorkLevels];
   int16_t* coarseImage[3];  // kHostLevel of the normal, low and over frame

@@ -117,30 +117,32 @@ TEST_P(NormLowOver, DoublesLevelsAsTheHostDoes) {
       plane.data[i] = static_cast<int16_t>(from + noise.Below(limit));
     }
   };
-  fill(coarse, -500, 5000);
-  fill(fine, 0, 4096);
-  fill(weight, 0, 4097);
-  fill(sum, -500, 5000);
+  const auto onHost = [&](const auto& use) {
+    const char* const start = static_cast<char*>(work.block);
+    const char* const end = reinterpret_cast<char*>(coarse.data + coarse.pitch * coarse.height);
+    EXPECT_EQ(0, UseOnHost(handle, work.block, end - start, [&] { return use(), 0; }));
+  };
   TestPlane<int16_t> blended(kFineWidth, kFineHeight), collapsed(kFineWidth, kFineHeight),
       actual(kFineWidth, kFineHeight);
-  for (int y = 0; y < kFineHeight; ++y) {
-    int16_t doubled[kFineWidth + 1];
-    PyrUpStrip(coarse, y, 0, kFineWidth, doubled);
-    for (int x = 0; x < kFineWidth; ++x) {
-      const int detail = fine.Row(y)[x] - doubled[x];
-      const int value = sum.Row(y)[x] + ((weight.Row(y)[x] * detail) >> kShift);
-      blended.at(x, y) = static_cast<int16_t>(value);
-      collapsed.at(x, y) = static_cast<int16_t>(doubled[x] + ((value * 230) >> 8));
+  onHost([&] {
+    fill(coarse, -500, 5000);
+    fill(fine, 0, 4096);
+    fill(weight, 0, 4097);
+    fill(sum, -500, 5000);
+    for (int y = 0; y < kFineHeight; ++y) {
+      int16_t doubled[kFineWidth + 1];
+      PyrUpStrip(coarse, y, 0, kFineWidth, doubled);
+      for (int x = 0; x < kFineWidth; ++x) {
+        const int detail = fine.Row(y)[x] - doubled[x];
+        const int value = sum.Row(y)[x] + ((weight.Row(y)[x] * detail) >> kShift);
+        blended.at(x, y) = static_cast<int16_t>(value);
+        collapsed.at(x, y) = static_cast<int16_t>(doubled[x] + ((value * 230) >> 8));
+      }
     }
-  }
+  });
 
-  SvmHandOver shared(handle);
-  shared.Give(work.block, work.bytes);
   const auto matches = [&](const TestPlane<int16_t>& expected) {
-    EXPECT_EQ(0, UseOnHost(handle, work.block, work.bytes, [&] {
-                actual.Fill([&](int x, int y) { return sum.Row(y)[x]; });
-                return 0;
-              }));
+    onHost([&] { actual.Fill([&](int x, int y) { return sum.Row(y)[x]; }); });
     return SamePixels(expected, actual);
   };
   const WorkGrid grid = PixelGrid(coarse.width, coarse.height);
@@ -156,23 +158,23 @@ TEST_P(NormLowOver, DoublesLevelsAsTheHostDoes) {
 
 // A matched table ends at the source's brightest level; what follows is as dark as there.
 TEST_P(NormLowOver, KeepsTheBrightestTonesOfARepairedGhost) {
-  ASSERT_EQ(0, ReserveGpuWorkStorage(&handle->work, 16, 16));
-  const GpuWorkStorage& work = handle->work;
-  const GpuWorkLevel& level = work.level[0];
-  auto* const trust = reinterpret_cast<uint8_t*>(level.weight[0]);
-  *level.image = 4095;
-  *level.weight[1] = (170 << 4) + 15;
+  SvmImageGuard planes;  // one sample of each kind
+  ASSERT_EQ(0, CreateSvmImage(2, 2, QVL_PAF_YUV444P16, planes.out()));
+  int16_t* const fused = Row<int16_t>(*planes, 0, 0);
+  int16_t* const low = Row<int16_t>(*planes, 1, 0);
+  uint8_t* const trust = planes->plane[2];
+  *fused = 4095;
+  *low = (170 << 4) + 15;
   *trust = 0;
   uint8_t tones[256];
   for (int i = 0; i < 256; ++i) tones[i] = static_cast<uint8_t>(i <= 170 ? i + 70 : i);
   KernelTable table;
   ASSERT_EQ(0, table.Open(handle, tones, 256));
-  SvmHandOver shared(handle);
-  shared.Give(work.block, work.bytes);
-  ASSERT_EQ(0, LaunchKernel(handle, kRepairLevel3, PixelGrid(1, 1), kWait, level.image,
-                            level.weight[1], trust, table, 1, 1, 1, 4));
+  SvmHandOver shared(handle, {planes.get()});
+  ASSERT_EQ(0, LaunchKernel(handle, kRepairLevel3, PixelGrid(1, 1), kWait, fused, low, trust, table,
+                            1, 1, 1, 4));
   ASSERT_EQ(0, shared.Return());
-  EXPECT_EQ(240 << 4, *level.image);
+  EXPECT_EQ(240 << 4, *fused);
 }
 
 }  // namespace

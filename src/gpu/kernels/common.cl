@@ -3,7 +3,8 @@
 // Frames have two planes: luma, and from UV_offset on the chroma pairs of 2 x 2
 // pixels each. Offsets and pitches count samples of the pointer they go with.
 // Kernels that take several pixels an item and know no width stop at the end of
-// the shorter line, so they may write into its padding.
+// the shorter line, so they may write into its padding. They access four at once, as
+// one by one takes up to seven times as long; `left` is what the line has from there on.
 
 // Results are the same as on the host, to the byte.
 #pragma OPENCL FP_CONTRACT OFF
@@ -18,6 +19,44 @@ int Signed(read_only image2d_t table, int column, int row) {
 }
 int Unsigned(read_only image2d_t table, int column) {
   return (int)read_imageui(table, kTableSampler, (int2)(column, 0)).x;
+}
+
+// Vectors that may begin at any sample.
+typedef uchar4 __attribute__((aligned(1))) Bytes4;
+typedef uchar16 __attribute__((aligned(1))) Bytes16;
+typedef short2 __attribute__((aligned(2))) Shorts2;
+typedef short4 __attribute__((aligned(2))) Shorts4;
+typedef short16 __attribute__((aligned(2))) Shorts16;
+
+int4 LoadBytes(const global uchar* row, int left) {
+  if (left >= 4) return convert_int4(*(const global Bytes4*)row);
+  return (int4)(row[0], left > 1 ? row[1] : 0, left > 2 ? row[2] : 0, 0);
+}
+int4 LoadShorts(const global short* row, int left) {
+  if (left >= 4) return convert_int4(*(const global Shorts4*)row);
+  return (int4)(row[0], left > 1 ? row[1] : 0, left > 2 ? row[2] : 0, 0);
+}
+
+// Stores bytes clamped.
+void StoreBytes(global uchar* row, int4 value, int left) {
+  const uchar4 bytes = convert_uchar4_sat(value);
+  if (left >= 4) {
+    *(global Bytes4*)row = bytes;
+    return;
+  }
+  row[0] = bytes.x;
+  if (left > 1) row[1] = bytes.y;
+  if (left > 2) row[2] = bytes.z;
+}
+void StoreShorts(global short* row, int4 value, int left) {
+  const short4 samples = convert_short4(value);
+  if (left >= 4) {
+    *(global Shorts4*)row = samples;
+    return;
+  }
+  row[0] = samples.x;
+  if (left > 1) row[1] = samples.y;
+  if (left > 2) row[2] = samples.z;
 }
 
 uchar ToByte(int value) { return (uchar)clamp(value, 0, 255); }

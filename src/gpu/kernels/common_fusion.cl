@@ -9,6 +9,9 @@ int ShiftLeft(int value, int bits) { return bits < 0 ? value >> -bits : value <<
 int RoundShift(int value, int bits) {
   return bits < 1 ? value << -bits : (value + (1 << (bits - 1))) >> bits;
 }
+int4 RoundShiftFour(int4 value, int bits) {
+  return bits < 1 ? value << -bits : (value + (1 << (bits - 1))) >> bits;
+}
 
 // Three samples around a column, weighted 1 6 1.
 int AroundColumn(Plane row, int x, int width) {
@@ -32,6 +35,17 @@ int4 Expand(Plane plane, int width, int height, int pitch, int x, int y, int rou
                 (on.y + on.z + 8 * rounded) >> 4, (between.y + between.z + 2 * rounded) >> 2);
 }
 
+int2 LoadTwo(Plane row, int left) {
+  return left > 1 ? convert_int2(*(const global Shorts2*)row) : (int2)(row[0], 0);
+}
+void StoreTwo(global short* row, int2 value, int left) {
+  if (left > 1) {
+    *(global Shorts2*)row = convert_short2(value);
+  } else {
+    row[0] = (short)value.x;
+  }
+}
+
 // What a coarser level adds to the 2 x 2 samples of its cell (x, y). `fine` and `out` may
 // be one plane.
 //
@@ -39,27 +53,24 @@ int4 Expand(Plane plane, int width, int height, int pitch, int x, int y, int rou
 void AddDetail(int4 coarse, int x, int y, Plane fine, int finePitch, Plane weight, int weightPitch,
                global short* out, int outPitch, int width, int height, int add, int rounding,
                int bits) {
-  const int values[4] = {coarse.x, coarse.y, coarse.z, coarse.w};
-  for (int i = 0; i < 4; ++i) {
-    const int column = 2 * x + i % 2;
-    const int row = 2 * y + i / 2;
-    if (column >= width || row >= height) continue;
-    const int detail = fine[row * finePitch + column] - values[i];
-    const int share = (detail * weight[row * weightPitch + column] + rounding) >> bits;
-    global short* sum = &out[row * outPitch + column];
-    *sum = (short)(add ? *sum + share : share);
+  const int left = width - 2 * x;
+  for (int row = 2 * y; row < min(2 * y + 2, height); ++row) {
+    const int2 detail =
+        LoadTwo(fine + row * finePitch + 2 * x, left) - (row == 2 * y ? coarse.xy : coarse.zw);
+    const int2 share =
+        (detail * LoadTwo(weight + row * weightPitch + 2 * x, left) + rounding) >> bits;
+    global short* sum = out + row * outPitch + 2 * x;
+    StoreTwo(sum, add ? LoadTwo(sum, left) + share : share, left);
   }
 }
 // AddCoarse: itself, to `fine` times scale / 2^bits.
 void AddCoarse(int4 coarse, int x, int y, Plane fine, global short* out, int pitch, int width,
                int height, int scale, int bits) {
-  const int values[4] = {coarse.x, coarse.y, coarse.z, coarse.w};
-  for (int i = 0; i < 4; ++i) {
-    const int column = 2 * x + i % 2;
-    const int row = 2 * y + i / 2;
-    if (column >= width || row >= height) continue;
-    const int at = row * pitch + column;
-    out[at] = (short)(values[i] + ((fine[at] * scale) >> bits));
+  const int left = width - 2 * x;
+  for (int row = 2 * y; row < min(2 * y + 2, height); ++row) {
+    const int at = row * pitch + 2 * x;
+    const int2 own = (LoadTwo(fine + at, left) * scale) >> bits;
+    StoreTwo(out + at, (row == 2 * y ? coarse.xy : coarse.zw) + own, left);
   }
 }
 

@@ -41,27 +41,33 @@ kernel void HDRFUNC_16(global uchar* pSrc, global short* pDst, int src_pitch, in
   const int first = get_global_id(0) * 16;
   const int end = min(first + 16, min(src_pitch, dst_pitch));
   for (int y = get_global_id(1) * 2, i = 0; i < 2; ++y, ++i) {
-    for (int x = first; x < end; ++x) {
-      pDst[y * dst_pitch + x] = (short)(pSrc[y * src_pitch + x] << scalebit);
+    const global uchar* from = pSrc + y * src_pitch;
+    global short* to = pDst + y * dst_pitch;
+    if (end == first + 16) {
+      *(global Shorts16*)(to + first) = convert_short16(*(const global Bytes16*)(from + first))
+                                        << (short)scalebit;
+    } else {
+      for (int x = first; x < end; ++x) to[x] = (short)(from[x] << scalebit);
     }
   }
 }
 
 // Copies a plane, four samples an item.
 kernel void HDRFUNC_30(global short* pSrc, global short* pDst, int Width, int Height, int Pitch) {
-  const int first = get_global_id(0) * 4;
-  const int row = get_global_id(1) * Pitch;
-  for (int x = first; x < min(first + 4, Width); ++x) pDst[row + x] = pSrc[row + x];
+  const int x = get_global_id(0) * 4;
+  const int at = get_global_id(1) * Pitch + x;
+  StoreShorts(pDst + at, LoadShorts(pSrc + at, Width - x), Width - x);
 }
 
 // Takes samples deeper than 8 bits to 12 bits, four an item.
 kernel void HDRFUNC_51(global short* pSrc, global short* pDst, int Src_Pitch, int Dst_Pitch,
                        int shiftBit) {
-  const int first = get_global_id(0) * 4;
+  const int x = get_global_id(0) * 4;
   const int y = get_global_id(1);
-  for (int x = first; x < min(first + 4, min(Src_Pitch, Dst_Pitch)); ++x) {
-    pDst[y * Dst_Pitch + x] = (short)ShiftLeft(pSrc[y * Src_Pitch + x], shiftBit);
-  }
+  const int left = min(Src_Pitch, Dst_Pitch) - x;
+  const int4 value = LoadShorts(pSrc + y * Src_Pitch + x, left);
+  StoreShorts(pDst + y * Dst_Pitch + x, shiftBit < 0 ? value >> -shiftBit : value << shiftBit,
+              left);
 }
 
 // Weights of three frames. The planes of the low and the third one come with how far
@@ -193,11 +199,10 @@ kernel void HDRFUNC_48(global short* pImgDown, global short* pImgUp, int Down_Wi
 // Brings a level that overshoots back into range, four samples an item.
 kernel void HDRFUNC_19(global short* pSrc, global short* pDst, int width, int height, int pitch,
                        int i32a, int i32b) {
-  const int first = get_global_id(0) * 4;
-  const int row = get_global_id(1) * pitch;
-  for (int x = first; x < min(first + 4, width); ++x) {
-    pDst[row + x] = (short)(i32b + ((pSrc[row + x] * i32a + 128) >> 8));
-  }
+  const int x = get_global_id(0) * 4;
+  const int at = get_global_id(1) * pitch + x;
+  const int4 scaled = (LoadShorts(pSrc + at, width - x) * i32a + 128) >> 8;
+  StoreShorts(pDst + at, i32b + scaled, width - x);
 }
 
 // Where the low frame shows more than the fused picture, highlights move towards it.
@@ -221,20 +226,19 @@ PROTECT_HIGHLIGHTS(HDRFUNC_80, short)
 // Write the fused luma into the output, four samples an item.
 kernel void HDRFUNC_49(global short* pSrc, global uchar* pDst, int Src_Pitch, int Dst_Pitch,
                        int scaleBit) {
-  const int first = get_global_id(0) * 4;
+  const int x = get_global_id(0) * 4;
   const int y = get_global_id(1);
-  for (int x = first; x < min(first + 4, min(Src_Pitch, Dst_Pitch)); ++x) {
-    pDst[y * Dst_Pitch + x] = ToByte(RoundShift(pSrc[y * Src_Pitch + x], scaleBit));
-  }
+  const int left = min(Src_Pitch, Dst_Pitch) - x;
+  StoreBytes(pDst + y * Dst_Pitch + x,
+             RoundShiftFour(LoadShorts(pSrc + y * Src_Pitch + x, left), scaleBit), left);
 }
 kernel void HDRFUNC_50(global short* pSrc, global short* pDst, int Src_Pitch, int Dst_Pitch,
                        int scaleBit, int minT, int maxT) {
-  const int first = get_global_id(0) * 4;
+  const int x = get_global_id(0) * 4;
   const int y = get_global_id(1);
-  for (int x = first; x < min(first + 4, min(Src_Pitch, Dst_Pitch)); ++x) {
-    pDst[y * Dst_Pitch + x] =
-        (short)clamp(RoundShift(pSrc[y * Src_Pitch + x], scaleBit), minT, maxT);
-  }
+  const int left = min(Src_Pitch, Dst_Pitch) - x;
+  const int4 value = RoundShiftFour(LoadShorts(pSrc + y * Src_Pitch + x, left), scaleBit);
+  StoreShorts(pDst + y * Dst_Pitch + x, clamp(value, minT, maxT), left);
 }
 
 // The luminance adjustment: weights of the fused level and of its copy that is matched
@@ -260,24 +264,23 @@ kernel void HDRFUNC_76(global short* pRef, global short* pFusion, global uchar* 
 // The adjusted level, in range. Four samples an item here and below.
 kernel void HDRFUNC_77(global short* pFusion, global short* pOriImg, global short* pNewImg,
                        int Ori_pitch, int New_Pitch, int dataBit) {
-  const int first = get_global_id(0) * 4;
+  const int x = get_global_id(0) * 4;
   const int y = get_global_id(1);
-  for (int x = first; x < min(first + 4, min(Ori_pitch, New_Pitch)); ++x) {
-    pNewImg[y * New_Pitch + x] =
-        (short)clamp((int)pFusion[y * Ori_pitch + x], 0, (1 << dataBit) - 1);
-  }
+  const int left = min(Ori_pitch, New_Pitch) - x;
+  const int4 value = LoadShorts(pFusion + y * Ori_pitch + x, left);
+  StoreShorts(pNewImg + y * New_Pitch + x, clamp(value, 0, (1 << dataBit) - 1), left);
 }
 
 // Takes ratio / 256 of the way from the fused level to the adjusted one.
 kernel void HDRFUNC_78(global short* pNewImg, global short* pFusion, int New_Pitch, int Dst_Pitch,
                        int dataBit, int ratio) {
-  const int first = get_global_id(0) * 4;
+  const int x = get_global_id(0) * 4;
   const int y = get_global_id(1);
-  for (int x = first; x < min(first + 4, min(New_Pitch, Dst_Pitch)); ++x) {
-    const int value = pFusion[y * Dst_Pitch + x];
-    const int way = pNewImg[y * New_Pitch + x] - value;
-    pFusion[y * Dst_Pitch + x] = (short)(value + ((way * ratio + 128) >> 8));
-  }
+  const int left = min(New_Pitch, Dst_Pitch) - x;
+  global short* fused = pFusion + y * Dst_Pitch + x;
+  const int4 value = LoadShorts(fused, left);
+  const int4 way = LoadShorts(pNewImg + y * New_Pitch + x, left) - value;
+  StoreShorts(fused, value + ((way * ratio + 128) >> 8), left);
 }
 
 // The tone curve, except in portraits.

@@ -37,20 +37,16 @@ kernel void HDRFUNC_2(global uchar* pSrc, global uchar* pDst, int Src_Width, int
              rect_right, 1);
 }
 
-void CopyFour(const global uchar* src, global uchar* dst, int count) {
-  for (int i = 0; i < min(count, 4); ++i) dst[i] = src[i];
-}
-
 // GpuWarpByMotionField: copies a frame, four pixels of a row an item.
 kernel void HDRFUNC_10(global uchar* pSrcY, int SrcUV_offset, global uchar* pDstY, int DstUV_offset,
                        int Src_Pitch, int Dst_Pitch) {
   const int x = get_global_id(0) * 4;
   const int y = get_global_id(1);
   const int left = min(Src_Pitch, Dst_Pitch) - x;
-  CopyFour(pSrcY + y * Src_Pitch + x, pDstY + y * Dst_Pitch + x, left);
+  StoreBytes(pDstY + y * Dst_Pitch + x, LoadBytes(pSrcY + y * Src_Pitch + x, left), left);
   if (y % 2 == 0) {
-    CopyFour(pSrcY + SrcUV_offset + y / 2 * Src_Pitch + x,
-             pDstY + DstUV_offset + y / 2 * Dst_Pitch + x, left);
+    StoreBytes(pDstY + DstUV_offset + y / 2 * Dst_Pitch + x,
+               LoadBytes(pSrcY + SrcUV_offset + y / 2 * Src_Pitch + x, left), left);
   }
 }
 
@@ -59,12 +55,13 @@ kernel void HDRFUNC_0(global uchar* pLargeOverImg, global uchar* pLargeLowImg,
                       global uchar* pBrightOverYImg, global uchar* pBrightLowYImg, int src_pitch,
                       int dst_pitch, int i32ScaleOver, int i32ScaleLow, int BitShift,
                       int halfValue) {
-  const int first = get_global_id(0) * 4;
+  const int x = get_global_id(0) * 4;
   const int y = get_global_id(1);
-  for (int x = first; x < min(first + 4, min(src_pitch, dst_pitch)); ++x) {
-    const int from = y * src_pitch + x;
-    const int to = y * dst_pitch + x;
-    pBrightOverYImg[to] = ToByte((pLargeOverImg[from] * i32ScaleOver + halfValue) >> BitShift);
-    pBrightLowYImg[to] = ToByte((pLargeLowImg[from] * i32ScaleLow + halfValue) >> BitShift);
-  }
+  const int left = min(src_pitch, dst_pitch) - x;
+  const int from = y * src_pitch + x;
+  const int to = y * dst_pitch + x;
+  const int4 over = LoadBytes(pLargeOverImg + from, left);
+  const int4 low = LoadBytes(pLargeLowImg + from, left);
+  StoreBytes(pBrightOverYImg + to, (over * i32ScaleOver + halfValue) >> BitShift, left);
+  StoreBytes(pBrightLowYImg + to, (low * i32ScaleLow + halfValue) >> BitShift, left);
 }
