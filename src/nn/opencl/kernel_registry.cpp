@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <list>
 #include <map>
 #include <string_view>
 
@@ -162,6 +163,7 @@ std::map<std::string, kernel_binary>& binaries() {
 }
 
 void register_kernel(const kernel_row& row, std::string_view name) {
+  static std::list<std::string> texts;  // entries point into them
   static constexpr struct {
     const char *name, *macros;
     bool images;
@@ -171,7 +173,7 @@ void register_kernel(const kernel_row& row, std::string_view name) {
                {"_buffer_half", "#define HALF\n", false}};
   const std::string common = std::string(marker).append(row.source).append("\n") + settings(name);
   for (const auto& form : forms) {
-    const std::string& text = *new std::string(common + form.macros);
+    const std::string& text = texts.emplace_back(common + form.macros);
     const std::string key = std::string(name) + form.name + "_arm64";
     const auto add = [&](const char* set) {
       register_kernel_binary(

@@ -54,7 +54,8 @@ ocl_plan::ocl_plan(kelp_net* net) : net_(net), lives_(net) {
   // The constants are laid out anew, in the same place.
   auto* free = object_at<kelp_free_block>(net, net->const_pool.entries);
   const auto* stored = reinterpret_cast<const uint8_t*>(net->const_base);
-  stored_.assign(stored, stored + free->offset);
+  stored_.resize(free->offset);
+  std::copy(stored + 8, stored + free->offset, stored_.begin() + 8);  // offsets start at 8
   *free = {constants_start, free->size + free->offset - constants_start};
 }
 

@@ -47,11 +47,11 @@ struct requantisation {
     const int64_t multiplier = multipliers[k];
     // Vectors shift only numbers without a sign: products lie above 2^62 for the while.
     const uint64_t lift = (uint64_t{1} << 63) + (shift ? uint64_t{1} << (shift - 1) : 0);
-    const int64_t drop = out_zero - static_cast<int64_t>((uint64_t{1} << 63) >> shift);
+    const uint64_t drop = ((uint64_t{1} << 63) >> shift) - static_cast<uint64_t>(out_zero);
     for (int x = 0; x < count; ++x) {
       const int64_t product = static_cast<int32_t>(sums[x]) * multiplier;
       to[x] =
-          clamp_u8(static_cast<int64_t>((static_cast<uint64_t>(product) + lift) >> shift) + drop);
+          clamp_u8(static_cast<int64_t>(((static_cast<uint64_t>(product) + lift) >> shift) - drop));
     }
   }
   void convert(int channel, const uint64_t* sums, int count, uint8_t* to) const {
