@@ -96,10 +96,12 @@ void add_winograd(ocl_plan& plan, const kelp_window_params& w, uint32_t code) {
   op->activation = activation(code);
   set_window_constants(plan, w, code, false);
   op->padding.tensor.buffer = -1;
-  if (has_pads(w)) {
-    kelp_window_params whole = w;  // to whole tiles
-    whole.pad_bottom += (tile - plan.out().h % tile) % tile;
-    whole.pad_right += (tile - plan.out().w % tile) % tile;
+  const int32_t rest_h = (tile - plan.out().h % tile) % tile;
+  const int32_t rest_w = (tile - plan.out().w % tile) % tile;
+  if (has_pads(w) || rest_h || rest_w) {
+    kelp_window_params whole = w;  // to whole tiles: what lies outside mustn't mix in
+    whole.pad_bottom += rest_h;
+    whole.pad_right += rest_w;
     op->padding.used = 1;
     op->padding.tensor = padded_copy(plan, whole);
   }

@@ -112,6 +112,8 @@ std::vector<LayerCase> MoreLayers() {
                    .kernel_w = 3,
                    .pads = {1, 1, 1, 1},
                    .activation = 1}),
+      convolution("a part of a tile", {1, 32, 5, 7, 1},
+                  {.out_channels = 32, .kernel_h = 3, .kernel_w = 3}),
       convolution("one window", odd, {.out_channels = 5, .kernel_h = 5, .kernel_w = 7, .group = 5}),
       SimpleCase("three summands", kind_eltwise, {odd, odd, odd},
                  With<kelp_eltwise_params>([](auto& p) { p.activation = 1; })),
@@ -470,7 +472,7 @@ TEST_P(OclLayers, JoinedColumnsAreActivatedOnce) {
 }
 
 TEST_P(OclLayers, SlicesAlongTheWidth) {
-  for (const std::pair<int, int> widths : {std::pair{6, 5}, {1, 1}}) {
+  for (const std::pair<int, int>& widths : {std::pair{6, 5}, {1, 1}}) {
     const auto [first, second] = widths;
     net_builder net(40, kelp_device_opencl);
     const auto parts = net.add(17, {net.input({1, 1, 1, first + second, 1})}, 2, {},

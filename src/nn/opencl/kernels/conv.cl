@@ -133,7 +133,7 @@ kernel void ENTRY(SRC src, DST dst, SRC2D weights, VECTOR bias, VECTOR slope, fl
   const int channel = block % blocks(out.w, BLOCK_C) * BLOCK_C;
   const int inputs = GROUPED ? in.w / groups : in.w, outputs = GROUPED ? out.w / groups : out.w;
 
-  const int start = x * STRIDE_W - (LEFT + 3) / 4;  // first texel of the source
+  const int first = x * STRIDE_W - (LEFT + 3) / 4;  // texel of the source
 
   float4 sum[BLOCK_C][BLOCK_H];
   UNROLL for (int o = 0; o < BLOCK_C; ++o) {
@@ -152,11 +152,11 @@ kernel void ENTRY(SRC src, DST dst, SRC2D weights, VECTOR bias, VECTOR slope, fl
           UNROLL for (int o = 0; o < BLOCK_C; ++o) {
             if (!o || GROUPED) {
               const int from = min(channel + o, out.w - 1) / outputs * inputs + c;
-              load_row(row, TEXELS, TEXEL_STEP, src, start, clamp(source_y, 0, in.y - 1),
+              load_row(row, TEXELS, TEXEL_STEP, src, first, clamp(source_y, 0, in.y - 1),
                        (batch * in.w + from) * in.z + depth * STRIDE_D + k * DILATION_D, in_pitch);
 #ifdef BODY_depthwise_conv
               UNROLL for (int t = 0; t < TEXELS; ++t) {
-                const int4 column = 4 * (start + t) + LANES;
+                const int4 column = 4 * (first + t) + LANES;
                 row[t] = select((float4)0, row[t], column >= 0 && column < in.x &&
                                                        source_y >= 0 && source_y < in.y);
               }

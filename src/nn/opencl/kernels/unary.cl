@@ -35,8 +35,8 @@ kernel void ENTRY(SRC src, DST dst, VECTOR first, VECTOR second, int8 shape) {
   const int x = ITEM(0), y = ITEM(1), z = ITEM(2);
   float4 value = LOAD4(src, x, y, z, shape.s01);
 #if defined(BODY_gman)
-  // One image only: its channels are the launch's planes.
-  value = value * GET(first, z * shape.s4) - GET(second, z * shape.s5);
+  const int channel = z % ((int)get_global_size(2) / max(shape.s6, 1));  // s6: images in the batch
+  value = value * GET(first, channel * shape.s4) - GET(second, channel * shape.s5);
   STORE4(value, dst, x, y, z, shape.s23);
 #else
   const int channel = z / shape.s2 % shape.s3;

@@ -105,7 +105,9 @@ struct gman : map_operator<"gman"> {
   uint32_t prepare(ocl_call& call) {
     const kelp_tensor &in = call.input(), &out = call.output();
     const kelp_tensor &factor = call.constant(0), &subtrahend = call.constant(1);
-    if (in.dims.n * int64_t{in.dims.d} > 1) return kelp_bad_argument;  // planes are channels
+    // The layer counts the planes of all images; the kernel gets the number of images.
+    const int32_t images = (i32(call.params<kelp_kind53_params>().channels) / in.dims.c).v;
+    if (in.dims.d > 1 || std::max(images, 1) != in.dims.n) return kelp_bad_argument;
     const ocl_pitch from = pitch_of(in), to = pitch_of(out);
     return ocl_arguments(&kernel)
         .tensor(in)
@@ -113,8 +115,7 @@ struct gman : map_operator<"gman"> {
         .tensor(factor)
         .tensor(subtrahend)
         .shape<8>({from.row, from.plane, to.row, to.plane, memory_pitch(factor).plane,
-                   memory_pitch(subtrahend).plane,
-                   (i32(call.params<kelp_kind53_params>().channels) / in.dims.c).v})
+                   memory_pitch(subtrahend).plane, images})
         .cover(out.dims);
   }
 };

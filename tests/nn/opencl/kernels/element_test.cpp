@@ -99,17 +99,17 @@ TEST(ChannelConstants, ActOnTheirChannels) {
       [&](KernelRun& run, const Tensor& actual) {
         run.Buffer(first).Buffer(second).Shape(shape(actual), 8);
       });
-  // Of one image, whose channels are all planes.
+  // Volumes' planes are channels of their own.
   std::vector<float> factors, offsets;
-  for (int i = 0; i < 12; ++i) {
+  for (int i = 0; i < 6; ++i) {
     factors.push_back(1 - i * 0.125f);
     offsets.push_back(i * 0.25f);
   }
   expect(
-      "gman", [&](double v, int, int plane) { return v * factors[plane] - offsets[plane]; },
+      "gman", [&](double v, int, int plane) { return v * factors[plane % 6] - offsets[plane % 6]; },
       [&](KernelRun& run, const Tensor& actual) {
         std::vector<int> shape = Pitches(source, actual);
-        shape.insert(shape.end(), {1, 1});
+        shape.insert(shape.end(), {1, 1, kSize.n});
         run.Buffer(factors).Buffer(offsets).Shape(shape, 8);
       });
 }
