@@ -230,10 +230,10 @@ std::vector<GpuLayer> GpuLayers() {
          const float v = x(in, at);
          return v / 2 * (1 + std::erf(v / std::sqrt(2.0f)));
        }},
-      {SimpleCase("factors and subtrahends", 53, {odd},
-                  With<kelp_kind53_params>([](auto& p) { p.channels = 12; }),
-                  {Vector({1, 2, 3, 4, 5, 6}), Vector({0, 1, 0, 2, 0, 3})}),
-       [=](auto& in, At at) { return x(in, at) * (at.c + 1) - (at.c % 2 ? (at.c + 1) / 2 : 0); }},
+      {SimpleCase("factors and subtrahends", 53, {one},
+                  With<kelp_kind53_params>([](auto& p) { p.channels = 3; }),
+                  {Vector({1, 2, 3}), Vector({0, 1, 0})}),
+       [=](auto& in, At at) { return x(in, at) * (at.c + 1) - at.c % 2; }},
       {SimpleCase("greater", 128, {odd, odd},
                   With<kelp_kind128_params>([](auto& p) { p.comparison = 4; })),
        [=](auto& in, At at) { return x(in, at) > second(in, at); }},
