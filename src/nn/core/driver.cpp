@@ -81,9 +81,7 @@ uint32_t init_ops(kelp_net* net) {
     if (env->release) env->release(net, net->env);
     return status;
   }
-  for (uint32_t i = 0; i < net->tensors.count; ++i) {
-    if (env->bind) env->bind(net, net->env, element(net, net->tensors, i));
-  }
+  kelp_net_bind_tensors(net);
   return for_each_layer(net, layer_lists(net), [&](kelp_ref layer) {
     const kelp_ref op = op_of(net, layer);
     const auto* type = type_of<kelp_op_type>(net, op);
@@ -132,6 +130,13 @@ uint32_t kelp_net_attach(kelp_net* net) {
   }
   if (status && ops->runtime_deinit) ops->runtime_deinit(device);
   return status;
+}
+
+void kelp_net_bind_tensors(kelp_net* net) {
+  const auto bind = type_of<kelp_env_type>(net, net->env)->bind;
+  for (uint32_t i = 0; bind && i < net->tensors.count; ++i) {
+    bind(net, net->env, element(net, net->tensors, i));
+  }
 }
 
 void kelp_net_detach(kelp_net* net) {

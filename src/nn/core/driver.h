@@ -36,6 +36,9 @@ struct kelp_device_ops {
 // The reverse; also forgets the caller's buffers and frees an own workspace.
 void kelp_net_detach(kelp_net* net);
 
+// Gives every activation its memory, from an environment that stands.
+void kelp_net_bind_tensors(kelp_net* net);
+
 // Lets the network allocate its workspace itself, and free it; the latter does
 // nothing to a caller's.
 [[nodiscard]] uint32_t kelp_net_own_workspace(kelp_net* net);

@@ -95,26 +95,7 @@ class shape_rule_context {
     return layer_params<Params>(net_, ref_);
   }
 
-  // Word n of the layer object; parameters begin at word 8.
-  i32 w(int n) const { return load<int32_t>(4 * n); }
-  float f(int n) const { return load<float>(4 * n); }
-  void set_w(int n, i32 value) { store(4 * n, value.v); }
-  void set_f(int n, float value) { store(4 * n, value); }
-  i32 byte(int offset) const { return load<uint8_t>(offset); }
-
-  // A few fields are not aligned.
-  template <typename T>
-  T load(int offset) const {
-    T value;
-    std::memcpy(&value, reinterpret_cast<const char*>(layer_) + offset, sizeof value);
-    return value;
-  }
-
  private:
-  template <typename T>
-  void store(int offset, T value) {
-    std::memcpy(reinterpret_cast<char*>(layer_) + offset, &value, sizeof value);
-  }
   shape read(const kelp_ref_list& list, uint32_t i) const {
     const kelp_dims& d = tensor_at(net_, list, i)->dims;
     return {d.n, d.c, d.h, d.w, d.d};

@@ -107,7 +107,7 @@ uint32_t convolve_packed(const op_call& call, const convolution_layer& p, weight
   const int32_t zero = static_cast<uint8_t>(weights.zero_point);
   if constexpr (quantised) {
     if (p.shift > 63) return kelp_bad_argument;
-    a.constant = static_cast<uint8_t>(call.s.w(10).v);
+    a.constant = static_cast<uint8_t>(p.pad_value.code);
     a.quantised = {&p.multiplier, &p.shift, &zero, false,
                    static_cast<uint8_t>(call.out.zero_point)};
   }
@@ -125,7 +125,7 @@ uint32_t convolve_packed(const op_call& call, const convolution_layer& p, weight
     }
   }
   if constexpr (!quantised) {
-    if (call.s.w(34) < 0) return kelp_ok;  // means no activation
+    if (static_cast<int32_t>(p.activation) < 0) return kelp_ok;  // means no activation
     return activate_output<Element>(call.net, call.layer, call.out, p.activation,
                                     relu_ceiling<Element>(a.depthwise));
   }
@@ -134,11 +134,14 @@ uint32_t convolve_packed(const op_call& call, const convolution_layer& p, weight
 
 uint32_t convolution_fast(const op_call& call) {
   const kelp_dims &from = call.in.dims, &to = call.out.dims;
-  const convolution_layer p(call.s);
+  const auto& stored = call.params<kelp_conv_params>();
+  const convolution_layer p(stored);
   const kelp_tensor* weights = tensor_at(call.net, call.layer.consts, 0);
   const bool quantised = call.in.dtype == kelp_u8;
-  if (!weights || call.in.dtype != call.out.dtype || call.s.w(25) != 1 || p.border_type != 0 ||
-      (!quantised && (call.s.f(10) != 0.0f || call.s.w(34) > int{activation_prelu}))) {
+  if (!weights || call.in.dtype != call.out.dtype || stored.out_channel_blocks != 1 ||
+      p.pad_type != 0 ||
+      (!quantised &&
+       (p.pad_value.number != 0 || stored.fused_activation > int{activation_prelu}))) {
     return kelp_unsupported;
   }
   const fast_layer layer = {p,

@@ -135,9 +135,10 @@ class general_convolution {
         int64_t{args_.in_channels} * p_.kernel_h * p_.kernel_w > INT32_MAX / 2 / largest_product;
     constexpr border borders[] = {border::constant, border::reflect, border::symmetric,
                                   border::replicate};
-    if (p_.border_type >= std::size(borders)) return false;
-    args_.outside = borders[p_.border_type];
-    args_.constant = static_cast<uint8_t>(call_.s.w(10).v);
+    const auto type = static_cast<uint32_t>(p_.pad_type);
+    if (type >= std::size(borders)) return false;
+    args_.outside = borders[type];
+    args_.constant = static_cast<uint8_t>(p_.pad_value.code);
     return border_fits(args_.outside, std::max(p_.pad_top, p_.pad_bottom), args_.in_h) &&
            border_fits(args_.outside, std::max(p_.pad_left, p_.pad_right), args_.in_w);
   }
@@ -174,7 +175,7 @@ class general_convolution {
 uint32_t convolution(const op_call& call) {
   if (call.in.dtype != call.out.dtype) return kelp_unsupported;
   return for_element_type(call.in.dtype, [&](auto element) -> uint32_t {
-    const convolution_layer p(call.s);
+    const convolution_layer p(call.params<kelp_conv_params>());
     const kelp_dims &in = call.in.dims, &out = call.out.dims;
     if (p.group < 1 || in.c % p.group != 0 || out.c % p.group != 0 || in.n != out.n ||
         (p.is_padded() && p.has_negative_pad())) {

@@ -1,7 +1,6 @@
 // What both convolution operators read of their layer.
 #pragma once
 
-#include "nn/cpu/conv/layer_window.h"
 #include "nn/cpu/conv/planes.h"
 #include "nn/cpu/ops/call.h"
 #include "platform/memory.h"
@@ -16,14 +15,13 @@ struct convolution_op {
 };
 static_assert(sizeof(convolution_op) == 40);
 
-struct convolution_layer : layer_window {
-  explicit convolution_layer(const shape_rule_context& s)
-      : layer_window(s),
-        border_type(static_cast<uint32_t>(s.w(11).v)),
-        activation(static_cast<uint32_t>(s.w(34).v)),
-        multiplier(s.w(29).v),
-        shift(s.byte(123).v),
-        per_channel(s.w(35) == 1) {}
+struct convolution_layer : kelp_window_params {
+  explicit convolution_layer(const kelp_conv_params& p)
+      : kelp_window_params(p.window),
+        activation(static_cast<uint32_t>(p.fused_activation)),
+        multiplier(p.requant_multiplier),
+        shift(p.requant_shift),
+        per_channel(p.per_channel == 1) {}
 
   bool is_depthwise(const kelp_dims& in, const kelp_dims& out) const {
     return group == in.c && group == out.c;
@@ -39,7 +37,6 @@ struct convolution_layer : layer_window {
     return {kernel_h, kernel_w, even ? stride_h : 0, dilation_h};
   }
 
-  uint32_t border_type;
   uint32_t activation;
   int32_t multiplier, shift;
   bool per_channel;

@@ -10,14 +10,14 @@
 
 namespace {
 
-struct deconvolution_layer : layer_window {
-  explicit deconvolution_layer(const shape_rule_context& s)
-      : layer_window(s),
-        extra_h(s.byte(139).v + s.byte(141).v),
-        extra_w(s.byte(140).v + s.byte(142).v),
-        multiplier(s.w(28).v),
-        shift(s.byte(119).v),
-        activation(s.load<uint32_t>(135)) {
+struct deconvolution_layer : kelp_window_params {
+  explicit deconvolution_layer(const kelp_deconv_params& p)
+      : kelp_window_params(p.window),
+        extra_h(p.output_padding_h + p.output_extra_h),
+        extra_w(p.output_padding_w + p.output_extra_w),
+        multiplier(p.requant_multiplier),
+        shift(p.requant_shift),
+        activation(p.activation) {
     for (int* pad : {&pad_top, &pad_left, &pad_bottom, &pad_right}) *pad = std::max(*pad, 0);
   }
 
@@ -348,7 +348,7 @@ bool fits(const deconvolution_layer& p, const kelp_dims& in, const kelp_dims& ou
 
 uint32_t deconvolve(const op_call& call) {
   if (call.in.dtype != call.out.dtype) return kelp_unsupported;
-  const deconvolution_layer p(call.s);
+  const deconvolution_layer p(call.params<kelp_deconv_params>());
   if (!fits(p, call.in.dims, call.out.dims)) return kelp_bad_argument;
   return for_element_type(
       call.in.dtype, [&](auto element) { return deconvolution<decltype(element)>(call, p).run(); });
