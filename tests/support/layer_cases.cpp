@@ -238,8 +238,6 @@ std::vector<LayerCase> Movements() {
       SimpleCase("permute 0 3 1 2", 7, {kOdd}, permute(3, 1, 2)),
       SimpleCase("permute 0 1 3 2", 7, {kEven}, permute(1, 3, 2)),
       SimpleCase("transpose", 27, {kOdd}, With<kelp_transpose_params>([](auto& p) {
-                   for (int i = 0; i < 4; ++i) p.order[i] = (i + 2) % 4;
-                   p.order[0] = 0;
                    p.order[1] = 3;
                    p.order[2] = 1;
                    p.order[3] = 2;

@@ -58,7 +58,7 @@ net_builder::net_builder(uint32_t revision, uint32_t device)
     : arena_(arena_bytes / 8), blob_(constants_start) {
   kelp_net* n = net();
   n->arena_size = arena_bytes;
-  kelp_arena_free_from(n, sizeof(kelp_net));
+  kelp_arena_free_from(n, sizeof(kelp_partial_net));  // parts may be run, too
   std::copy_n(kelp_version, 2, n->version);
   n->patch = 1;
   n->revision = revision;

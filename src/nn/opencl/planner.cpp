@@ -1,6 +1,7 @@
 // What a new network's layers need on OpenCL devices: for each kind its operator, with the
 // constants in the order of the kernels. They come as the CPU's operators take them.
 #include <algorithm>
+#include <array>
 #include <cfloat>
 
 #include "nn/core/catalogue.h"
@@ -474,6 +475,24 @@ void add_transform(ocl_plan& plan, uint32_t code) {
   op->between = plan.own_tensor({image.n, image.c, image.h, 2 * (image.w / 2 + 1), 1});
 }
 
+// ---- Rearrangements, whose operators keep the kernel's choice in a word
+
+void add_transpose(ocl_plan& plan) {
+  const int32_t(&order)[5] = plan.params<kelp_transpose_params>().order;
+  const bool turns_planes = std::ranges::equal(order, std::array{0, 1, 3, 2, 0});
+  plan.add_operator<ocl_simple_record>(0x124)->words[0] = turns_planes ? 1 : 9;
+}
+
+void add_tile(ocl_plan& plan) {
+  const kelp_dims &in = plan.in(), &out = plan.out();
+  const bool same_planes = in.h == out.h && in.w == out.w;
+  const uint32_t form = in.n != out.n || in.d != out.d ? 2
+                        : same_planes                  ? 1
+                        : in.c == out.c                ? 0
+                                                       : 2;
+  plan.add_operator<ocl_simple_record>(0x136)->words[0] = form;
+}
+
 // ---- All kinds
 
 struct kind_row {
@@ -521,7 +540,7 @@ constexpr kind_row rows[] = {
     {24, add_channel_scale},
     {25, add_scale},
     {26, add_simple<0x2dc>},  // pad
-    {27, [](ocl_plan& p) { p.add_operator<ocl_simple_record>(0x124)->words[0] = 9; }},
+    {27, add_transpose},
     {28, add_simple<0x115>},  // depth_to_space
     {29, add_simple<0x123>},  // space_to_depth
     {30, add_lstm},
@@ -537,7 +556,7 @@ constexpr kind_row rows[] = {
     {44, [](ocl_plan& p) { add_with_vectors(p, 0x12d); }},
     {46, add_simple<0x31a>},  // math
     {47, add_group_norm},
-    {48, [](ocl_plan& p) { p.add_operator<ocl_simple_record>(0x136)->words[0] = 2; }},
+    {48, add_tile},
     {49, add_simple<0x13b>},  // softplus
     {52, add_simple<0x1d5>},  // hardswish
     {53, [](ocl_plan& p) { add_with_vectors(p, 0x186); }},

@@ -137,6 +137,11 @@ std::vector<LayerCase> MoreLayers() {
                    p.repeat_n = p.repeat_h = p.repeat_w = p.repeat_d = 1;
                    p.repeat_c = 3;
                  })),
+      SimpleCase("repeated planes", 48, {odd}, With<kelp_tile_params>([](auto& p) {
+                   p.repeat_n = p.repeat_c = p.repeat_d = 1;
+                   p.repeat_h = 2;
+                   p.repeat_w = 3;
+                 })),
       SimpleCase("prior boxes", 20, {{1, 2, 3, 4, 1}, {1, 3, 30, 40, 1}},
                  With<kelp_kind20_params>([](auto& p) {
                    p.min_sizes[0] = 4;

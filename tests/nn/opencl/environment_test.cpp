@@ -1,0 +1,139 @@
+// What loaded networks ask of the device besides their layers.
+#include "nn/opencl/environment.h"
+
+#include <numeric>
+
+#include "gpu_fixture.h"
+#include "nn/core/half.h"
+#include "nn/opencl/ops/records.h"
+#include "support/loaded_net.h"
+#include "support/small_nets.h"
+
+namespace {
+
+using OclNetwork = GpuTest;
+using Floats = std::vector<float>;
+
+kelp_net* GraphOf(model& m) { return reinterpret_cast<kelp_net*>(m.graph.data()); }
+
+model Relu(kelp_dims dims, uint32_t dtype) {
+  net_builder net(40, kelp_device_opencl);
+  net.output(net.add(kind_relu, {net.input(dims, dtype)}));
+  return net.build();
+}
+
+// Numbers from 0 on as the host's elements, and back.
+std::vector<uint8_t> Encode(uint32_t dtype, const Floats& values) {
+  std::vector<uint8_t> bytes;
+  for (const float value : values) {
+    const uint16_t word = dtype == kelp_f16 ? kelp_f32_to_f16(value) : uint16_t(value);
+    const auto* from = dtype == kelp_f32 ? reinterpret_cast<const uint8_t*>(&value)
+                                         : reinterpret_cast<const uint8_t*>(&word);
+    bytes.insert(bytes.end(), from, from + element_bytes(dtype));
+  }
+  return bytes;
+}
+
+TEST_P(OclNetwork, TakesOtherElementsInEachRun) {
+  constexpr kelp_dims dims = {1, 3, 2, 5, 1};
+  Floats planar(30), interleaved(30);
+  std::iota(planar.begin(), planar.end(), 0.0f);
+  for (int i = 0; i < 30; ++i) interleaved[i % 10 * 3 + i / 10] = planar[i];
+  for (const uint32_t own : {kelp_f32, kelp_f16}) {
+    LoadedNet net(Relu(dims, own));
+    ASSERT_EQ(net.status(), kelp_ok);
+    for (const uint32_t host : {kelp_f32, kelp_u8, kelp_f16, kelp_u16, kelp_f32}) {
+      const std::vector<uint8_t> from = Encode(host, interleaved), expected = Encode(host, planar);
+      std::vector<uint8_t> to(expected.size());
+      QelN_set_input_type(net.get(), 0, host);
+      QelN_set_input_layout(net.get(), 0, kelp_interleaved);
+      QelN_set_input_data(net.get(), 0, from.data());
+      QelN_set_output_type(net.get(), 0, host);
+      QelN_set_output_data(net.get(), 0, to.data());
+      EXPECT_EQ(QelN_forward(net.get(), nullptr), kelp_ok);
+      EXPECT_EQ(to, expected) << host << " in a network of " << own;
+    }
+  }
+}
+
+TEST_P(OclNetwork, RefusesInputsThatOutgrowItsMemory) {
+  LoadedNet net(Relu({1, 2, 4, 6, 1}, kelp_f32));
+  const Floats values(1000, 1);
+  Floats result(1000);
+  QelN_set_input_data(net.get(), 0, values.data());
+  QelN_set_output_data(net.get(), 0, result.data());
+  const struct {
+    int32_t dims[4];
+    uint32_t status;
+  } cases[] = {{{1, 2, 4, 9}, kelp_bad_argument}, {{1, 2, 5, 6}, kelp_bad_argument},
+               {{1, 3, 4, 6}, kelp_bad_argument}, {{2, 2, 4, 6}, kelp_bad_argument},
+               {{1, 1, 3, 5}, kelp_ok},           {{1, 2, 4, 6}, kelp_ok}};
+  for (const auto& c : cases) {
+    QelN_set_input_dims(net.get(), 0, c.dims);
+    EXPECT_EQ(QelN_forward(net.get(), nullptr), c.status) << testing::PrintToString(c.dims);
+  }
+}
+
+TEST_P(OclNetwork, LeavesNothingWhereAKernelIsMissing) {
+  net_builder net(40, kelp_device_opencl);
+  const ConvolutionSetup setup = {.out_channels = 2, .kernel_h = 6, .kernel_w = 2};
+  const auto first = net.add(kind_relu, {net.input({1, 2, 9, 9, 1})});
+  net.output(AddConvolution(net, first, setup, Floats(48, 1), {}));
+  EXPECT_EQ(LoadedNet(net.build()).status(), kelp_no_interface);
+  EXPECT_EQ(Driver().objects, 3) << "the context, its queue and the first layer's program";
+}
+
+// Constants lie in one buffer then.
+TEST_P(OclNetwork, UsesAWorkspace) {
+  net_builder net(40, kelp_device_opencl);
+  const ConvolutionSetup setup = {.out_channels = 9, .kernel_h = 3, .kernel_w = 3};
+  Floats weights(9 * 5 * 9), input(5 * 6 * 7);
+  std::iota(weights.begin(), weights.end(), -200.0f);
+  std::iota(input.begin(), input.end(), -100.0f);
+  net.output(AddConvolution(net, net.input({1, 5, 6, 7, 1}), setup, weights, Floats(9, 3)));
+  model plain = net.build(), with_workspace = plain;
+  GraphOf(with_workspace)->work_size = 256;
+  const auto expected = LoadedNet(std::move(plain)).Run({input});
+  LoadedNet loaded(std::move(with_workspace));
+  ASSERT_EQ(loaded.status(), kelp_ok);
+  EXPECT_EQ(loaded.Run({input}), expected);
+}
+
+// A part of a picture is normalised by the whole picture's statistics.
+TEST_P(OclNetwork, KeepsStatisticsBetweenRuns) {
+  net_builder net(40, kelp_device_opencl);
+  net.output(net.add(kind_instancenorm, {net.input({1, 2, 4, 4, 1})}, [](layer_words words) {
+    words.net()->partial_level = 1;
+    words.params<kelp_instancenorm_params>().epsilon = 0;
+  }));
+  LoadedNet loaded(net.build());
+  ASSERT_EQ(loaded.status(), kelp_ok);
+  const kelp_ref layer = element(loaded.get(), loaded.get()->layers, 0);
+  auto* op = object_at<ocl_instance_norm_record>(loaded.get(),
+                                                 object_at<kelp_layer>(loaded.get(), layer)->op);
+  op->mean_offset = 4096;
+  op->deviation_offset = 8192;
+  alignas(8) char bytes[16384] = {};
+  auto* block = reinterpret_cast<ocl_context_block*>(bytes);
+  block->bytes = sizeof bytes;
+  block->wants_device_copy = 1;
+  block->memory_offset = 1024;
+  ASSERT_EQ(QelN_context_setup(loaded.get(), block, 0), kelp_ok);
+
+  Floats whole(32), part(32);
+  for (int i = 0; i < 32; ++i) {
+    whole[i] = i % 2 ? 1.0f : -1.0f;
+    part[i] = 5 * whole[i] + 3;
+  }
+  QelN_set_context_flag(loaded.get(), 0);
+  EXPECT_EQ(loaded.Run({whole})[0], whole);
+  QelN_set_context_flag(loaded.get(), 1);
+  EXPECT_EQ(loaded.Run({part})[0], part);
+  QelN_set_context_flag(loaded.get(), 0);
+  EXPECT_EQ(loaded.Run({part})[0], whole);
+  EXPECT_EQ(QelN_context_teardown(loaded.get()), kelp_ok);
+}
+
+INSTANTIATE_ON_GPUS(OclNetwork);
+
+}  // namespace
