@@ -162,32 +162,35 @@ void KernelRun::Add(const std::vector<float>& values, const cl_image_desc* image
   if (!sound_) return;
   Device& cl = TheDevice();
   const size_t element = form_.halves ? 2 : 4;
-  std::vector<uint8_t> bytes = Encode(values, form_.halves);
-  const cl_bitfield flags = CL_MEM_READ_WRITE | CL_MEM_COPY_HOST_PTR;
+  const std::vector<uint8_t> bytes = Encode(values, form_.halves);
+  const size_t count = image ? image->image_width * 4 * element * image->image_height *
+                                   std::max<size_t>(image->image_depth, 1)
+                             : bytes.size();
+  // The driver works in place, so that a kernel that goes too far ends the test.
+  const auto& memory = *guarded_.emplace_back(std::make_unique<GuardedArray<uint8_t>>(count));
+  std::memcpy(memory.data(), bytes.data(), std::min(count, bytes.size()));
+  const cl_bitfield flags = CL_MEM_READ_WRITE | CL_MEM_USE_HOST_PTR;
   cl_int error = 0;
   if (!image) {
-    Add(cl.clCreateBuffer(cl.context, flags, bytes.size(), bytes.data(), &error));
+    Add(cl.clCreateBuffer(cl.context, flags, count, memory.data(), &error));
   } else {
     const cl_image_format format = {CL_RGBA, form_.halves ? CL_HALF_FLOAT : CL_FLOAT};
-    bytes.resize(image->image_width * 4 * element * image->image_height *
-                 std::max<size_t>(image->image_depth, 1));
-    Add(cl.clCreateImage(cl.context, flags, &format, image, bytes.data(), &error));
+    Add(cl.clCreateImage(cl.context, flags, &format, image, memory.data(), &error));
   }
   sound_ = sound_ && error == 0;
   if (!target) return;
   const cl_image_desc size = image ? *image : cl_image_desc{};
-  read_back_.push_back(
-      [&cl, target, size, memory = memory_.back(), halves = form_.halves, count = bytes.size()] {
-        std::vector<uint8_t> result(count);
-        const size_t origin[3] = {}, region[3] = {size.image_width, size.image_height,
-                                                  std::max<size_t>(size.image_depth, 1)};
-        const cl_int code = size.image_width ? cl.readImage(cl.queue, memory, 1, origin, region, 0,
-                                                            0, result.data(), 0, nullptr, nullptr)
-                                             : cl.readBuffer(cl.queue, memory, 1, 0, count,
-                                                             result.data(), 0, nullptr, nullptr);
-        Decode(result, halves, target);
-        return code == 0;
-      });
+  read_back_.push_back([&cl, target, size, memory = memory_.back(), halves = form_.halves, count] {
+    std::vector<uint8_t> result(count);
+    const size_t origin[3] = {}, region[3] = {size.image_width, size.image_height,
+                                              std::max<size_t>(size.image_depth, 1)};
+    const cl_int code = size.image_width ? cl.readImage(cl.queue, memory, 1, origin, region, 0, 0,
+                                                        result.data(), 0, nullptr, nullptr)
+                                         : cl.readBuffer(cl.queue, memory, 1, 0, count,
+                                                         result.data(), 0, nullptr, nullptr);
+    Decode(result, halves, target);
+    return code == 0;
+  });
 }
 
 KernelRun& KernelRun::Image(const Tensor& source) {

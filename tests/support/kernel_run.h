@@ -6,11 +6,13 @@
 #include <algorithm>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "nn/opencl/kernel_registry.h"
 #include "platform/opencl.h"
+#include "support/guarded_array.h"
 
 // How a device keeps tensors.
 struct TensorForm {
@@ -110,6 +112,7 @@ class KernelRun {
   cl_kernel kernel_ = nullptr;
   cl_uint next_ = 0;
   bool sound_ = true;
+  std::vector<std::unique_ptr<GuardedArray<uint8_t>>> guarded_;
   std::vector<cl_mem> memory_;
   std::vector<std::function<bool()>> read_back_;
 };
