@@ -36,10 +36,15 @@ void Fusion(benchmark::State& state) {
   Frames frames(format);
   TestImage map(DownscaledSize(kWidth, 4), DownscaledSize(kHeight, 4), QVL_PAF_GRAY);
   map.Fill([](int, int, int) { return 128; });
-  Image* const maps[] = {map.get(), map.get(), map.get()};
+  const FusionInput input = {.mode = mode,
+                             .bitDepth = format == QVL_PAF_P010_LSB ? 10 : 8,
+                             .frames = {{frames.list[0]}, {frames.list[1]}, {frames.list[2]}},
+                             .weightMaps = {map.get(), map.get(), map.get()},
+                             .out = {frames.out.get()},
+                             .portraits = nullptr,
+                             .clippedEdges = nullptr};
   for (auto _ : state) {
-    QHDR_FUSION_CTX* ctx = CreateFusionContext(nullptr, frames.list, frames.out.get(), maps, 2, 0,
-                                               format == QVL_PAF_P010_LSB ? 10 : 8, mode, 0);
+    QHDR_FUSION_CTX* ctx = CreateFusionContext(input);
     if (!ctx || FusionRun(ctx) != QHDR_OK || FusionUV(ctx) != QHDR_OK) std::abort();
     DestroyFusionContext(ctx);
   }
@@ -57,12 +62,10 @@ void MultiResFusion(benchmark::State& state) {
   Frames frames(QVL_PAF_NV12);
   TestImage mask(kWidth, kHeight, QVL_PAF_GRAY, 0);
   mask.Fill([](int, int, int) { return 128; });
-  const int32_t roles[11] = {0, 2, 0, 0, 1};
+  const TwoLowExposures list = {frames.list[0], frames.list[1], frames.list[2]};
   for (auto _ : state) {
-    if (MultiResFusionY(nullptr, frames.list, frames.out.get(), roles, mask.get(), mask.get()) !=
-            QHDR_OK ||
-        MultiResFusionUV(nullptr, frames.list, frames.out.get(), roles, mask.get(), mask.get(),
-                         mask.get()) != QHDR_OK) {
+    if (MultiResFusionY(list, mask.get(), frames.out.get()) != QHDR_OK ||
+        MultiResFusionUV(list, mask.get(), mask.get(), mask.get(), frames.out.get()) != QHDR_OK) {
       std::abort();
     }
   }
@@ -81,7 +84,7 @@ void EnhanceColours(benchmark::State& state) {
       return plane == 0 ? 880 + y % 64 : x % 2 ? 480 : 640;
     });
     state.ResumeTiming();
-    if (EnhanceBlueSky(nullptr, frame.get(), dark.get(), 10) != QHDR_OK) std::abort();
+    if (EnhanceBlueSky(frame.get(), dark.get(), 10) != QHDR_OK) std::abort();
   }
   state.SetItemsProcessed(state.iterations() * kPixels);
 }

@@ -90,19 +90,18 @@ void DetectInMode4(benchmark::State& state) {
   Burst& burst = TheBurst();
   const auto scene = static_cast<uint32_t>(state.range(0));
   SmallMask diffMap, strength, faces, portrait, weight;
-  GhostRectList high, others, masked;
-  int64_t giveUp = 0;
+  PairGhosts ghosts;
+  GhostRectList masked;
   for (auto _ : state) {
     LumTorrent lum = {};
     Check(CalcLumTorrent(burst.normal.small.get(), burst.low.small.get(), &lum, 8, nullptr));
     Check(CalcDiffMap(burst.normal.small.get(), burst.low.small.get(), diffMap.get(),
                       strength.get(), 4, lum, scene, nullptr));
-    Check(SGR_BuildGhostMaps(diffMap.get(), burst.normal.small.get(), burst.low.small.get(),
-                             faces.get(), portrait.get(), lum, weight.get(), &high, &others,
-                             &giveUp, 4, scene));
-    SplitRectsByMaskCount(faces.get(), &high, &masked);
+    Check(SGR_BuildGhostMaps({burst.normal.small.get(), burst.low.small.get(), lum, int(scene)},
+                             diffMap.get(), faces.get(), portrait.get(), weight.get(), &ghosts));
+    SplitRectsByMaskCount(faces.get(), &ghosts.bright, &masked);
   }
-  state.counters["ghosts"] = high.count + others.count;
+  state.counters["ghosts"] = ghosts.bright.count + ghosts.others.count;
 }
 BENCHMARK(DetectInMode4)
     ->ArgName("scene")
@@ -118,9 +117,10 @@ void MaskFrame(benchmark::State& state) {
   TestImage bgr(kSmallWidth, kSmallHeight, QVL_PAF_BGR24, 0);
   SmallMask weight, mask, diffMap, overMap;
   for (auto _ : state) {
-    Check(construct_diffMask(burst.normal.small.get(), frame.small.get(), burst.normal.mean,
-                             frame.mean, burst.normal.hist, frame.hist, bgr.get(), bgr.get(),
-                             weight.get(), mask.get(), diffMap.get(), overMap.get()));
+    Check(construct_diffMask(
+        {burst.normal.small.get(), bgr.get(), {burst.normal.mean, burst.normal.hist}},
+        {frame.small.get(), bgr.get(), {frame.mean, frame.hist}}, weight.get(), mask.get(),
+        diffMap.get(), overMap.get()));
   }
 }
 BENCHMARK(MaskFrame)
@@ -171,12 +171,10 @@ void BlendRegion(benchmark::State& state) {
   ghosts.Fill(
       [](int, int x, int y) { return x > 1700 && x < 2300 && y > 1200 && y < 1800 ? 255 : 0; });
   Crop out(burst.normal);
+  const ExposurePair pair = {burst.normal.full.get(), burst.low.full.get(), {4, 9, 248, 120}, 0};
   for (auto _ : state) {
-    Check(state.range(0)
-              ? NoHigh_BlendLowImgRect(burst.normal.full.get(), burst.low.full.get(), ghosts.get(),
-                                       out.get(), kRect, {4, 9, 248, 120}, 0)
-              : High_BlendNormImgRect(burst.normal.full.get(), burst.low.full.get(), ghosts.get(),
-                                      out.get(), kRect, {4, 9, 248, 120}));
+    Check(state.range(0) ? NoHigh_BlendLowImgRect(pair, ghosts.get(), kRect, out.get())
+                         : High_BlendNormImgRect(pair, ghosts.get(), nullptr, kRect, out.get()));
   }
   state.SetItemsProcessed(state.iterations() * Width(kRect) * Height(kRect));
 }

@@ -87,18 +87,18 @@ void EnlargeMask(benchmark::State& state) {
 
 void Construct(benchmark::State& state) {
   Stage s;
-  uint8_t table[256];
-  for (int i = 0; i < 256; ++i) table[i] = 255 - i;
+  ChannelLuts tables;
+  for (int i = 0; i < 256; ++i) tables.b[i] = tables.g[i] = tables.r[i] = 255 - i;
   Run(state, [&] {
-    return GpuConstructImg(s.handle, s.frames[0].get(), 0, s.frames[1].get(), s.frames[2].get(), 0,
-                           s.small.get(), s.planes[0].get(), table, table, table, 2);
+    return GpuConstructImg(s.handle, {s.frames[0].get()}, {s.frames[2].get()}, tables,
+                           s.small.get(), s.frames[1].get(), s.planes[0].get());
   });
 }
 
 void ZigzagMask(benchmark::State& state) {
   Stage s;
   Run(state, [&] {
-    return GpuZigzagMask(s.handle, s.planes[0].get(), s.frames[0].get(), 0, s.planes[1].get(), 1);
+    return GpuZigzagMask(s.handle, s.planes[0].get(), {s.frames[0].get()}, s.planes[1].get(), 1);
   });
 }
 
@@ -108,7 +108,7 @@ void Warp(benchmark::State& state) {
   Noise noise(2);
   for (int32_t& offset : offsets) offset = noise.Below(9) - 4;
   Run(state, [&] {
-    return GpuWarpByMotionField(s.handle, s.frames[0].get(), 0, s.frames[1].get(), offsets.data(),
+    return GpuWarpByMotionField(s.handle, {s.frames[0].get()}, s.frames[1].get(), offsets.data(),
                                 offsets.data(), 16);
   });
 }
@@ -116,32 +116,30 @@ void Warp(benchmark::State& state) {
 void Brighten(benchmark::State& state) {
   Stage s;
   Run(state, [&] {
-    return GpuBrightenLowOverY(s.handle, s.frames[0].get(), 0, s.planes[0].get(), s.frames[1].get(),
-                               0, s.planes[1].get(), 300, 128, 8);
+    return GpuBrightenLowOverY(s.handle, {{s.frames[0].get()}, s.planes[0].get(), 300},
+                               {{s.frames[1].get()}, s.planes[1].get(), 128}, 8);
   });
 }
 
 void CropResize(benchmark::State& state) {
   Stage s;
   Run(state, [&] {
-    int32_t crop[] = {20, 20, kWidth - 20, kHeight - 20};
-    return GpuCropResize(s.handle, s.frames[0].get(), 0, s.frames[1].get(), 0, crop);
+    Rect crop = {20, 20, kWidth - 20, kHeight - 20};
+    return GpuCropResize(s.handle, {s.frames[0].get()}, {s.frames[1].get()}, &crop);
   });
 }
 
 void SubtractDelta(benchmark::State& state) {
   Stage s;
-  Run(state, [&] { return GpuScaleIntoNV(s.handle, s.small.get(), s.frames[0].get(), 0); });
+  Run(state, [&] { return GpuScaleIntoNV(s.handle, s.small.get(), {s.frames[0].get()}); });
 }
 
 void LowChroma(benchmark::State& state) {
   Stage s;
   Check(ReserveGpuWorkStorage(&s.handle->work, kWidth, kHeight));
-  Image* const frames[] = {s.frames[0].get(), s.frames[1].get(), s.frames[2].get()};
-  const uint32_t fds[3] = {};
-  const int32_t roles[] = {0, 1, 2};
+  const NormLowOver frames = {{s.frames[0].get()}, {s.frames[1].get()}, {s.frames[2].get()}};
   Run(state, [&] {
-    return GpuLowUVAdjust(s.handle, frames, fds, s.frames[3].get(), 0, roles, s.planes[0].get(),
+    return GpuLowUVAdjust(s.handle, frames, {s.frames[3].get()}, s.planes[0].get(),
                           s.planes[1].get());
   });
 }
@@ -149,16 +147,16 @@ void LowChroma(benchmark::State& state) {
 // All of a run's fusion in input mode 4.
 void FusePair(benchmark::State& state) {
   Stage s;
-  Image* const frames[] = {s.frames[0].get(), s.frames[1].get()};
-  Image* const maps[] = {s.small.get(), s.small.get()};
-  const uint32_t fds[2] = {};
+  const FusionInput input = {.mode = 3,
+                             .frames = {{s.frames[0].get()}, {s.frames[1].get()}},
+                             .weightMaps = {s.small.get(), s.small.get()},
+                             .out = {s.frames[2].get()},
+                             .portraits = s.small.get(),
+                             .clippedEdges = s.planes[0].get()};
   Run(state, [&]() -> int {
     const std::unique_ptr<QHDR_FUSION_CTX, decltype(&DestroyGpuFusionContext)> ctx(
-        CreateGpuFusionContext(s.handle, frames, fds, s.frames[2].get(), 0, maps, 2, 0, 8, 3, 0),
-        &DestroyGpuFusionContext);
+        CreateGpuFusionContext(s.handle, input), &DestroyGpuFusionContext);
     if (!ctx) return QHDR_ERR_NO_MEMORY;
-    ctx->refMapImage = s.small.get();
-    ctx->maskImage = s.planes[0].get();
     QHDR_TRY(GpuFusionRun(ctx.get()));
     return GpuFusionUV(ctx.get());
   });
@@ -167,15 +165,10 @@ void FusePair(benchmark::State& state) {
 // The luma in input mode 1; LowChroma is the rest.
 void FuseThree(benchmark::State& state) {
   Stage s;
-  Image* const frames[] = {s.frames[0].get(), s.frames[1].get(), s.frames[2].get(),
-                           s.planes[0].get(), s.planes[1].get()};
-  const uint32_t fds[5] = {};
-  const int32_t roles[11] = {0, 1, 2, 0, 0, 0, 0, 3, 4};
-  const QHDR_FACE faces = {1, nullptr, nullptr};
-  Run(state, [&] {
-    return GpuFusionNormLowOver(s.handle, frames, fds, s.frames[3].get(), 0, roles,
-                                s.planes[1].get(), &faces, s.small.get());
-  });
+  const NormLowOver frames = {{s.frames[0].get()}, {s.frames[1].get()}, {s.frames[2].get()}};
+  const NormLowOverMasks masks = {s.planes[0].get(), s.planes[1].get(), s.planes[1].get(),
+                                  s.small.get()};
+  Run(state, [&] { return GpuFusionNormLowOver(s.handle, frames, masks, {s.frames[3].get()}); });
 }
 
 #define STAGE(name) \

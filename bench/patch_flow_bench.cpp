@@ -47,8 +47,8 @@ void LocalAlign(benchmark::State& state) {
   const int meanRef = mean(*pair.reference, histRef);
   const int meanFrame = mean(*pair.frame, histFrame);
   for (auto _ : state) {
-    if (LocalAlignTask(pair.reference.get(), pair.frame.get(), meanRef, meanFrame, histRef,
-                       histFrame, pair.offX.data(), pair.offY.data(), 16)) {
+    if (LocalAlignTask(pair.reference.get(), pair.frame.get(), {meanRef, histRef},
+                       {meanFrame, histFrame}, pair.offX.data(), pair.offY.data())) {
       state.SkipWithError("failed");
     }
   }

@@ -37,12 +37,11 @@ void AlignFrame(benchmark::State& state) {
                                  small[i].histogram, 1);
   }
   for (auto _ : state) {
-    GlobalTransform transform;
-    int32_t failed = 0;
+    GlobalAlignment found;
     const int code = GlobalAlignTask(small[0].image.get(), small[1].image.get(), output.get(),
-                                     small[0].mean, small[1].mean, small[0].histogram,
-                                     small[1].histogram, &transform, &failed, nullptr);
-    if (code || failed) state.SkipWithError("not aligned");
+                                     {small[0].mean, small[0].histogram},
+                                     {small[1].mean, small[1].histogram}, &found);
+    if (code || found.failed) state.SkipWithError("not aligned");
   }
 }
 BENCHMARK(AlignFrame)->UseRealTime()->Unit(benchmark::kMillisecond);

@@ -17,17 +17,17 @@ int AlignSmallCopies(Run& run) {
   return ForEachFrame(run.Frames(), [&](Frame& frame) -> int {
     if (&frame == &anchor) return QHDR_OK;
     return GlobalAlignTask(anchor.small.get(), frame.small.get(), frame.aligned.get(),
-                           anchor.meanLuma, frame.meanLuma, anchor.hist, frame.hist,
-                           &frame.transform, &frame.alignFailed, &frame.valid);
+                           anchor.luma(), frame.luma(), &frame.whole);
   });
 }
 
 void SpreadToBlocks(Run& run) {
-  const int columns = OffsetMapSize(run.output->width), rows = OffsetMapSize(run.output->height);
+  const int columns = OffsetMapSize(run.output.image->width),
+            rows = OffsetMapSize(run.output.image->height);
   for (Frame* frame : run.Frames()) {
     if (frame == run.anchor) continue;
-    TransformToBlockOffsets(ScaleUpTransform(frame->transform, kSmallScale), frame->blockX.get(),
-                            frame->blockY.get(), columns, rows, kBlock);
+    TransformToBlockOffsets(ScaleUpTransform(frame->whole.transform, kSmallScale),
+                            frame->blockX.get(), frame->blockY.get(), columns, rows, kBlock);
   }
   // The search for blocks replaces the offsets, but what the frames lack at the borders stays
   // lost. Nobody sees a line or two of that; enlarging the picture for them would soften it.
@@ -77,8 +77,8 @@ int FindBlocks(const Run& run, std::span<Frame* const> frames) {
     if (&frame == &anchor) return QHDR_OK;
     ByteLuma luma;
     QHDR_TRY(luma.Open(*frame.image));
-    return LocalAlignTask(anchorLuma.get(), luma.get(), anchor.meanLuma, frame.meanLuma,
-                          anchor.hist, frame.hist, frame.blockX.get(), frame.blockY.get(), kBlock);
+    return LocalAlignTask(anchorLuma.get(), luma.get(), anchor.luma(), frame.luma(),
+                          frame.blockX.get(), frame.blockY.get());
   });
 }
 
@@ -86,7 +86,7 @@ int FindBlocks(const Run& run, std::span<Frame* const> frames) {
 
 void NarrowCovered(Run& run, int ignored) {
   const auto lost = [ignored](int offset) { return offset > ignored ? offset : 0; };
-  const int width = run.output->width, height = run.output->height;
+  const int width = run.output.image->width, height = run.output.image->height;
   const int columns = OffsetMapSize(width), rows = OffsetMapSize(height);
   Rect& area = run.covered;
   area = {area.left, area.top, std::min(area.right, width), std::min(area.bottom, height)};
@@ -112,7 +112,7 @@ int AlignFrames(Run& run) {
 
 int AlignFramesWithEqual(Run& run) {
   QHDR_TRY(AlignSmallCopies(run));
-  if (run.low.alignFailed) run.low.transform = run.equal.transform;
+  if (run.low.whole.failed) run.low.whole.transform = run.equal.whole.transform;
   SpreadToBlocks(run);
   return QHDR_OK;
 }
@@ -121,8 +121,8 @@ int WarpFrames(Run& run) { return WarpByBlocks(run, run.Frames()); }
 
 int StartWarpingLow(Run& run) {
   run.beside.Start([&run] {
-    return GpuWarpByMotionField(run.ocl, run.low.image, run.low.fd, run.workFrame.get(),
-                                run.low.blockX.get(), run.low.blockY.get(), kBlock);
+    return GpuWarpByMotionField(run.ocl, run.low, run.workFrame.get(), run.low.blockX.get(),
+                                run.low.blockY.get(), kBlock);
   });
   return QHDR_OK;
 }
@@ -139,7 +139,7 @@ int AlignBlocksWithEqual(Run& run) {
   QHDR_TRY(FindBlocks(run, {found, size_t(run.over ? 2 : 1)}));
   QHDR_TRY(run.beside.Join());
   const size_t blocks =
-      size_t(OffsetMapSize(run.output->width)) * OffsetMapSize(run.output->height);
+      size_t(OffsetMapSize(run.output.image->width)) * OffsetMapSize(run.output.image->height);
   std::copy_n(run.equal.blockX.get(), blocks, run.low.blockX.get());
   std::copy_n(run.equal.blockY.get(), blocks, run.low.blockY.get());
   return WarpByBlocks(run, run.FusedFrames());

@@ -34,45 +34,45 @@ Rect CommonArea(Run& run) {
 // with which the colour correction then compares the output.
 int KeepUncropped(Run& run) {
   Frame& low = run.low;
-  if (run.inPlace) return CopyImage(low.image, run.output);
+  if (run.inPlace) return CopyImage(low.image, run.output.image);
   std::swap(*low.copy.out(), *run.outputCopy.out());
   low.image = low.copy.get();
-  run.output = run.outputCopy.get();
+  run.output.image = run.outputCopy.get();
   return QHDR_OK;
 }
 
 // Scale the common area up to the whole output.
 int Crop8Bit(Run& run) {
   Rect area = CommonArea(run);
-  Image& out = *run.output;
+  Image& out = *run.output.image;
   if (!IsUsable(area, out)) return QHDR_OK;
   if (Width(area) == out.width && Height(area) == out.height) {
     run.low.image = &out;  // the correction compares likewise without a crop
     return QHDR_OK;
   }
   QHDR_TRY(KeepUncropped(run));
-  return GpuCropResize(run.ocl, run.low.image, run.low.fd, run.output, run.outputFd, &area.left);
+  return GpuCropResize(run.ocl, run.low, run.output, &area);
 }
 int Crop10Bit(Run& run) {
   Rect area = CommonArea(run);
-  const Image& out = *run.output;
+  const Image& out = *run.output.image;
   if (!IsUsable(area, out) || Width(area) == out.width || Height(area) == out.height) {
     return QHDR_OK;
   }
   QHDR_TRY(KeepUncropped(run));
-  return ImageResizeBasedRect(run.low.image, run.output, &area);
+  return ImageResizeBasedRect(run.low.image, run.output.image, &area);
 }
 
 // Brings the result into the caller's output, which may be one pixel larger.
 int HandOver(const Run& run) {
   if (run.inPlace) return QHDR_OK;
   Image out = *run.callerOut;
-  out.width = run.output->width;
-  out.height = run.output->height;
+  out.width = run.output.image->width;
+  out.height = run.output.image->height;
   if (out.format == QVL_PAF_P010_MSB) {
-    P010LsbToMsb(run.output, &out);
+    P010LsbToMsb(run.output.image, &out);
   } else {
-    QHDR_TRY(CopyImage(&out, run.output));
+    QHDR_TRY(CopyImage(&out, run.output.image));
   }
   RepeatOddEdges(run.callerOut);
   return QHDR_OK;
@@ -82,16 +82,15 @@ int HandOver(const Run& run) {
 
 int Finish8Bit(Run& run) {
   QHDR_TRY(Crop8Bit(run));
-  QHDR_TRY(
-      EnhanceBlueSkyGpu(run.ocl, run.output, run.outputFd, run.low.image, run.capture.sceneType));
+  QHDR_TRY(EnhanceBlueSkyGpu(run.ocl, run.output, run.low.image, run.capture.sceneType));
   return HandOver(run);
 }
 
 int Finish10Bit(Run& run) {
   constexpr int kContrastTiles = 4;
-  QHDR_TRY(CLAHE(run.output, run.output, run.people.portraits.get(), kSmallShift, run.bitDepth,
-                 kContrastTiles));
+  QHDR_TRY(CLAHE(run.output.image, run.output.image, run.people.portraits.get(), kSmallShift,
+                 run.bitDepth, kContrastTiles));
   QHDR_TRY(Crop10Bit(run));
-  QHDR_TRY(EnhanceBlueSky(run.ocl, run.output, run.low.image, run.bitDepth));
+  QHDR_TRY(EnhanceBlueSky(run.output.image, run.low.image, run.bitDepth));
   return HandOver(run);
 }

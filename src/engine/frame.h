@@ -6,18 +6,17 @@
 #include "gpu/svm_image.h"
 #include "image/image.h"
 #include "platform/memory.h"
-#include "registration/transform.h"
+#include "registration/global_align.h"
 
 // Motion is known for blocks of 16 x 16 pixels.
 constexpr int kBlock = 16;
 
-struct Frame {
+// Its image is the caller's own when the run works in place, else the working copy.
+struct Frame : FrameBuffer {
   // Whether the burst has such a frame.
   explicit operator bool() const { return image != nullptr; }
+  LumaStatistics luma() const { return {meanLuma, hist}; }
 
-  // The caller's own image when the run works in place, else the working copy.
-  Image* image = nullptr;
-  int32_t fd = 0;  // of its camera buffer, 0 for ordinary memory
   SvmImageGuard copy;
 
   SvmImageGuard small;  // the frame divided by 4, on which most decisions are made
@@ -26,10 +25,8 @@ struct Frame {
 
   // Motion against the anchor, which keeps the identity and zeros: of the small copy as a
   // whole, and of the frame's blocks by the last alignment.
-  GlobalTransform transform;
-  int32_t alignFailed = 0;
+  GlobalAlignment whole;
   SvmImageGuard aligned;  // the small copy as the anchor sees it
-  Rect valid;             // the part of it that holds picture
   Scratch<int32_t> blockX;
   Scratch<int32_t> blockY;
 

@@ -19,22 +19,27 @@ namespace {
 // Where the burst has no brighter frame, the reference stands in for it.
 const Frame& Brightest(const Run& run) { return run.over ? run.over : run.reference; }
 
-// What the fusion needs beyond the frames.
-void Complete(const Run& run, QHDR_FUSION_CTX* fusion) {
-  fusion->refMapImage = run.people.portraits.get();
-  std::copy_n(run.capture.params, kEngineParams, fusion->params);
+FusionInput InputOf(const Run& run, int mode) {
+  return {.mode = mode,
+          .bitDepth = run.bitDepth,
+          .sceneType = run.capture.sceneType,
+          .frames = {run.reference, run.low},
+          .weightMaps = {run.reference.trust.get(), run.low.trust.get()},
+          .out = run.output,
+          .portraits = run.people.portraits.get(),
+          .clippedEdges = run.clippedEdges.get(),
+          .params = run.capture.params,
+          .mapShift = kSmallShift};
 }
 
 // Three exposures on the CPU. `mode` says what the third one is, as in merge/fusion.h.
 int FuseThree(const Run& run, const Frame& third, int mode) {
-  Image* const frames[] = {run.reference.image, run.low.image, third.image};
-  Image* const maps[] = {run.reference.trust.get(), run.low.trust.get(), third.trust.get()};
+  FusionInput input = InputOf(run, mode);
+  input.frames[2] = third;
+  input.weightMaps[2] = third.trust.get();
   const std::unique_ptr<QHDR_FUSION_CTX, decltype(&DestroyFusionContext)> fusion(
-      CreateFusionContext(run.ocl, frames, run.output, maps, kSmallShift, 0, run.bitDepth, mode,
-                          run.capture.sceneType),
-      &DestroyFusionContext);
+      CreateFusionContext(input), &DestroyFusionContext);
   if (!fusion) return QHDR_ERR_NO_MEMORY;
-  Complete(run, fusion.get());
   QHDR_TRY(FusionRun(fusion.get()));
   return FusionUV(fusion.get());
 }
@@ -56,28 +61,30 @@ int FuseWithOver(Run& run) { return FuseThree(run, Brightest(run), 1); }
 int FuseWithMiddle(Run& run) { return FuseThree(run, run.middle, 2); }
 
 int FuseWithOverOnGpu(Run& run) {
-  const Frame& over = Brightest(run);
-  Image* ghostMap = run.workFrame.get();
+  const NormLowOver frames = {run.reference, run.low, Brightest(run)};
+  Image* trust = run.workFrame.get();
   Image* plane = run.workPlane.get();  // the brightened low exposure, then portraits
-  QHDR_TRY(GpuBrightenLowOverY(run.ocl, over.image, over.fd, ghostMap, run.low.image, run.low.fd,
-                               plane, BrightenGain(*run.reference.small, *run.low.small), 128, 8));
-  Image* const frames[] = {run.reference.image, run.low.image, over.image, plane,
-                           run.clippedEdges.get()};
-  const uint32_t fds[] = {uint32_t(run.reference.fd), uint32_t(run.low.fd), uint32_t(over.fd), 0,
-                          0};
-  const int32_t roles[] = {0, 1, 2, 0, 0, 0, 0, 3, 4};
+  const int gain = BrightenGain(*run.reference.small, *run.low.small);
+  // The brightened over exposure isn't needed.
+  QHDR_TRY(GpuBrightenLowOverY(run.ocl, {frames.over, trust, gain}, {frames.low, plane, 128}, 8));
+  QHDR_TRY(EnlargeMask(run, *run.low.trust, trust));
   run.ocl->firstError = 0;
-  QHDR_TRY(EnlargeMask(run, *run.low.trust, ghostMap));
-  QHDR_TRY(GpuFusionNormLowOver(run.ocl, frames, fds, run.output, run.outputFd, roles, ghostMap,
-                                &run.people.found.list, run.people.portraits.get()));
+  const bool anyone = run.people.found.list.count > 0;
+  QHDR_TRY(GpuFusionNormLowOver(run.ocl, frames,
+                                {.brightLow = plane,
+                                 .clippedEdges = run.clippedEdges.get(),
+                                 .trust = trust,
+                                 .portraits = anyone ? run.people.portraits.get() : nullptr},
+                                run.output));
   QHDR_TRY(EnlargeMask(run, *run.people.portraits, plane));  // empty without faces
-  QHDR_TRY(GpuLowUVAdjust(run.ocl, frames, fds, run.output, run.outputFd, roles, ghostMap, plane));
+  QHDR_TRY(GpuLowUVAdjust(run.ocl, frames, run.output, trust, plane));
   return run.ocl->firstError;  // of a step that the GPU fusions went on after
 }
 
 int FuseWithMiddleFinely(Run& run) {
   const auto enlarge = [&](const SvmImageGuard& mask, ImageGuard* full) -> int {
-    QHDR_TRY(CreateImage(full->out(), run.output->width, run.output->height, QVL_PAF_GRAY));
+    QHDR_TRY(
+        CreateImage(full->out(), run.output.image->width, run.output.image->height, QVL_PAF_GRAY));
     Upscale(mask.get(), full->get(), kSmallShift);
     return QHDR_OK;
   };
@@ -85,26 +92,17 @@ int FuseWithMiddleFinely(Run& run) {
   QHDR_TRY(enlarge(run.low.trust, &low));
   QHDR_TRY(enlarge(run.middle.trust, &middle));
   QHDR_TRY(enlarge(run.people.portraits, &portraits));
-  Image* const frames[] = {run.reference.image, run.middle.image, run.low.image};
-  const int32_t roles[] = {0, 2, 0, 0, 1};
-  QHDR_TRY(MultiResFusionY(run.ocl, frames, run.output, roles, low.get(), middle.get()));
-  return MultiResFusionUV(run.ocl, frames, run.output, roles, low.get(), middle.get(),
-                          portraits.get());
+  const TwoLowExposures frames = {run.reference.image, run.middle.image, run.low.image};
+  QHDR_TRY(MultiResFusionY(frames, middle.get(), run.output.image));
+  return MultiResFusionUV(frames, middle.get(), low.get(), portraits.get(), run.output.image);
 }
 
 int FusePair(Run& run) {
   constexpr int kTwoFrames = 3;
   QHDR_TRY(CreatePlane(run, &run.clippedEdges));  // 10-bit runs mark none
-  Image* const frames[] = {run.reference.image, run.low.image};
-  const uint32_t fds[] = {uint32_t(run.reference.fd), uint32_t(run.low.fd)};
-  Image* const maps[] = {run.reference.trust.get(), run.low.trust.get()};
   const std::unique_ptr<QHDR_FUSION_CTX, decltype(&DestroyGpuFusionContext)> fusion(
-      CreateGpuFusionContext(run.ocl, frames, fds, run.output, run.outputFd, maps, kSmallShift, 0,
-                             run.bitDepth, kTwoFrames, run.capture.sceneType),
-      &DestroyGpuFusionContext);
+      CreateGpuFusionContext(run.ocl, InputOf(run, kTwoFrames)), &DestroyGpuFusionContext);
   if (!fusion) return QHDR_ERR_NO_MEMORY;
-  Complete(run, fusion.get());
-  fusion->maskImage = run.clippedEdges.get();
   run.ocl->firstError = 0;
   QHDR_TRY(GpuFusionRun(fusion.get()));
   QHDR_TRY(GpuFusionUV(fusion.get()));

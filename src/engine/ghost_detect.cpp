@@ -11,7 +11,7 @@ namespace {
 
 // From small copies to frames.
 void EnlargeRects(Run& run) {
-  const int width = run.output->width, height = run.output->height;
+  const int width = run.output.image->width, height = run.output.image->height;
   Ghosts& ghosts = run.ghosts;
   for (GhostRectList* rects :
        {&ghosts.bright, &ghosts.others, &ghosts.faces, &ghosts.overAlone, &ghosts.overToo}) {
@@ -70,25 +70,25 @@ int FindGhostsByEqualAndOver(Run& run) {
 int FindGhostsInPair(Run& run) {
   Ghosts& ghosts = run.ghosts;
   const Image& map = *ghosts.map;
-  const Image* reference = run.reference.small.get();
-  const Image* low = run.low.aligned.get();
-  const Rect* valid = &run.low.valid;
-  const int scene = run.capture.sceneType;
+  ExposurePair pair = {run.reference.small.get(), run.low.aligned.get(), {}, run.capture.sceneType};
+  const Rect* valid = &run.low.whole.valid;
   ImageGuard strength;
   QHDR_TRY(CreateImage(strength.out(), map.width, map.height, QVL_PAF_GRAY));
-  QHDR_TRY(CalcLumTorrent(reference, low, &ghosts.levels, 8, valid));
-  QHDR_TRY(CalcDiffMap(reference, low, ghosts.map.get(), strength.get(), kSmallScale, ghosts.levels,
-                       scene, valid));
-  int64_t giveUp =
-      run.low.alignFailed || (run.bitDepth > 8 && CountAbove(map, 0) > map.width * map.height >> 2);
+  QHDR_TRY(CalcLumTorrent(pair.normal, pair.low, &pair.levels, 8, valid));
+  QHDR_TRY(CalcDiffMap(pair.normal, pair.low, ghosts.map.get(), strength.get(), kSmallScale,
+                       pair.levels, pair.scene, valid));
+  const bool differs = run.bitDepth > 8 && CountAbove(map, 0) > map.width * map.height >> 2;
   QHDR_TRY(FindMovedFaces(run));
-  QHDR_TRY(SGR_BuildGhostMaps(&map, reference, low, run.people.movedFaces.get(),
-                              run.people.portraits.get(), ghosts.levels, run.low.trust.get(),
-                              &ghosts.bright, &ghosts.others, &giveUp, kSmallScale, scene));
+  PairGhosts found;
+  QHDR_TRY(SGR_BuildGhostMaps(pair, &map, run.people.movedFaces.get(), run.people.portraits.get(),
+                              run.low.trust.get(), &found));
+  ghosts.bright = found.bright;
+  ghosts.others = found.others;
+  ghosts.levels = pair.levels;
   if (run.people.found.list.count > 0) {
     SplitRectsByMaskCount(run.people.movedFaces.get(), &ghosts.bright, &ghosts.faces);
   }
   EnlargeRects(run);
   QHDR_TRY(run.beside.Join());
-  return giveUp ? QHDR_ERR_ALIGN_FAILED : QHDR_OK;
+  return differs || found.giveUp || run.low.whole.failed ? QHDR_ERR_ALIGN_FAILED : QHDR_OK;
 }

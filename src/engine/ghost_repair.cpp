@@ -63,7 +63,7 @@ int RepairOtherGhost(Run& run, const Rect& rect) {
   ApplyLut(reference.get(), darkened.get(), darken);
   MatchHistLut(lowHist, refHist, brighten);
   QHDR_TRY(HighGhostBlend(reference.get(), recoloured.get(), darkened.get(), low.get(), equal.get(),
-                          mask.get(), brighten, motion.x(), motion.y(), kBlock));
+                          mask.get(), brighten));
   QHDR_TRY(Paste(low, rect, run.low.image));
   return Paste(equal, rect, run.equal.image);
 }
@@ -159,7 +159,6 @@ int RepairBrightGhostWithTwoLow(Run& run, const Rect& rect) {
     QHDR_TRY(RepairBeforeLight(run, rect, run.middle));
     return RepairBeforeLight(run, rect, run.low);
   }
-  QHDR_TRY(PostRegionBlendHook(ghost.low.get()));
   RectMotion motion(rect, reference->width, reference->height);
   QHDR_TRY(motion.Measure(ghost.equal.get(), warped));
   QHDR_TRY(motion.Warp(reference, run.workFrame.get(), warped));
@@ -191,16 +190,17 @@ int RepairInTurn(Run& run, const GhostRectList& ghosts, int (*repair)(Run& run, 
   return QHDR_OK;
 }
 
+ExposurePair PairOf(const Run& run) {
+  return {run.reference.image, run.low.image, run.ghosts.levels, run.capture.sceneType};
+}
+
 // Clipped ghosts of the normal frame take the low one's content.
 int RepairNormalByLow(const Run& run) {
   Image* normal = run.reference.image;
-  const Image* low = run.low.image;
   const Image* mask = run.workPlane.get();
-  const LumTorrent levels = run.ghosts.levels;
-  const bool tenBit = run.bitDepth > 8;
+  const ExposurePair pair = PairOf(run);
   QHDR_TRY(RepairSideBySide(run.ghosts.bright, normal, [&](const Rect& rect, Image* out) {
-    return tenBit ? High_BlendNormImgRect_10Bit(normal, low, mask, out, rect, levels, 10)
-                  : High_BlendNormImgRect(normal, low, mask, out, rect, levels);
+    return High_BlendNormImgRect(pair, mask, nullptr, rect, out);
   }));
   if (run.ghosts.faces.count == 0) return QHDR_OK;
 
@@ -208,9 +208,7 @@ int RepairNormalByLow(const Run& run) {
   QHDR_TRY(CreateImage(keep.out(), normal->width, normal->height, QVL_PAF_GRAY));
   Upscale(run.people.faces.get(), keep.get(), kSmallShift);
   return RepairSideBySide(run.ghosts.faces, normal, [&](const Rect& rect, Image* out) {
-    return tenBit ? High_BlendNormImgRectMask_10Bit(normal, low, mask, keep.get(), out, rect,
-                                                    levels, 10)
-                  : High_BlendNormImgRectMask(normal, low, mask, keep.get(), out, rect, levels);
+    return High_BlendNormImgRect(pair, mask, keep.get(), rect, out);
   });
 }
 
@@ -248,15 +246,10 @@ int RepairBrightInPair(Run& run) {
 int RepairOthersInPair(Run& run) {
   if (run.ghosts.others.count == 0) return QHDR_OK;
   QHDR_TRY(EnlargeGhosts(run, *run.ghosts.map));
-  const Image* normal = run.reference.image;
-  const Image* low = run.low.image;
   const Image* mask = run.workPlane.get();
-  const LumTorrent levels = run.ghosts.levels;
-  const int scene = run.capture.sceneType;
+  const ExposurePair pair = PairOf(run);
   return RepairSideBySide(run.ghosts.others, run.low.image, [&](const Rect& rect, Image* out) {
-    return run.bitDepth > 8
-               ? NoHigh_BlendLowImgRect_10Bit(normal, low, mask, out, rect, levels, scene, 10)
-               : NoHigh_BlendLowImgRect(normal, low, mask, out, rect, levels, scene);
+    return NoHigh_BlendLowImgRect(pair, mask, rect, out);
   });
 }
 

@@ -1,11 +1,12 @@
 // Prepares what the fusion weighs the frames by.
 #include "engine/steps.h"
 #include "gpu/construct.h"
+#include "image/convert.h"
 #include "image/downscale.h"
 #include "merge/diff_mask.h"
 #include "merge/hidden_light.h"
+#include "merge/match_colors.h"
 #include "merge/over_region.h"
-#include "merge/region_blend.h"
 
 namespace {
 
@@ -13,15 +14,7 @@ namespace {
 struct Colours {
   SvmImageGuard bgr;
   SvmImageGuard blend;  // where the frame is rebuilt from the reference
-  uint32_t blue[256], green[256], red[256];
 };
-
-int MeasureColours(const Run& run, const Frame& frame, Colours* colours) {
-  QHDR_TRY(CreateSmall(run, QVL_PAF_BGR24, &colours->bgr));
-  QHDR_TRY(CreateSmall(run, QVL_PAF_GRAY, &colours->blend));
-  return ConvertAndCalcHist3(frame.small.get(), colours->bgr.get(), colours->blue, colours->green,
-                             colours->red);
-}
 
 }  // namespace
 
@@ -42,29 +35,29 @@ int FindPeople(Run& run) { return MaskPeople(run, FaceSource::kCaller); }
 int ReplaceDifferences(Run& run) {
   const std::span<Frame* const> frames = run.FusedFrames();
   const int count = static_cast<int>(frames.size());
-  const Frame& reference = run.reference;
   Colours colours[kMaxRunFrames];  // of the reference first
   QHDR_TRY(ForEachItem(count, [&](int i) -> int {
     // Warps and repairs have changed the frames since they were measured.
     QHDR_TRY(DownscaleImage(frames[i]->image, frames[i]->small.get(), kSmallScale, nullptr));
-    return MeasureColours(run, *frames[i], &colours[i]);
+    QHDR_TRY(CreateSmall(run, QVL_PAF_BGR24, &colours[i].bgr));
+    QHDR_TRY(CreateSmall(run, QVL_PAF_GRAY, &colours[i].blend));
+    YUV444ToBGR24(frames[i]->small.get(), colours[i].bgr.get());
+    return QHDR_OK;
   }));
-  const Colours& wanted = colours[0];
-  QHDR_TRY(ForEachItem(count - 1, [&](int i) -> int {
-    const Frame& frame = *frames[i + 1];
-    const Colours& own = colours[i + 1];
-    return construct_diffMask(reference.small.get(), frame.small.get(), reference.meanLuma,
-                              frame.meanLuma, reference.hist, frame.hist, wanted.bgr.get(),
-                              own.bgr.get(), frame.trust.get(), own.blend.get(),
-                              run.ghosts.map.get(), run.ghosts.overMap.get());
+  const auto smallFrame = [&](int i) {
+    return SmallFrame{frames[i]->small.get(), colours[i].bgr.get(), frames[i]->luma()};
+  };
+  QHDR_TRY(ForEachItem(count - 1, [&](int k) -> int {
+    const int i = k + 1;
+    return construct_diffMask(smallFrame(0), smallFrame(i), frames[i]->trust.get(),
+                              colours[i].blend.get(), run.ghosts.map.get(),
+                              run.ghosts.overMap.get());
   }));
   QHDR_TRY(CreatePlane(run, &run.workPlane));
   for (int i = 1; i < count; ++i) {
-    const Colours& own = colours[i];
-    QHDR_TRY(ConstructImg(run.ocl, reference.image, reference.fd, run.workFrame.get(),
-                          frames[i]->image, frames[i]->fd, wanted.blue, wanted.green, wanted.red,
-                          own.blue, own.green, own.red, own.blend.get(), run.workPlane.get(),
-                          kSmallScale));
+    const ChannelLuts luts = MatchChannels(colours[0].bgr.get(), colours[i].bgr.get());
+    QHDR_TRY(GpuConstructImg(run.ocl, run.reference, *frames[i], luts, colours[i].blend.get(),
+                             run.workFrame.get(), run.workPlane.get()));
   }
   return QHDR_OK;
 }
@@ -87,6 +80,5 @@ int MarkLargeClippedAreas(Run& run) {
   QHDR_TRY(OverEdge(reference.small.get(), rings.get()));
   QHDR_TRY(CreatePlane(run, &run.clippedEdges));
   QHDR_TRY(EnlargeMask(run, *rings, run.clippedEdges.get()));
-  return GpuZigzagMask(run.ocl, run.clippedEdges.get(), reference.image, reference.fd,
-                       run.workFrame.get(), 1);
+  return GpuZigzagMask(run.ocl, run.clippedEdges.get(), reference, run.workFrame.get(), 1);
 }

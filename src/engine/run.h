@@ -73,8 +73,7 @@ struct Run {
   const Image* callerReference;
   // Whether frames and output are the caller's own, else working copies.
   bool inPlace = false;
-  Image* output = nullptr;
-  int32_t outputFd;
+  FrameBuffer output;
   SvmImageGuard outputCopy;
 
   Rect covered = {0, 0, INT_MAX, INT_MAX};  // the part of the picture that no warp left empty

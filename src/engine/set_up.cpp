@@ -32,7 +32,7 @@ bool IsOneBuffer(const Image& image, int fd) {
 // Camera buffers are worked on in place when all steps can treat them alike.
 bool CanWorkInPlace(const Run& run) {
   const Image& out = *run.callerOut;
-  if (run.bitDepth > 8 || (out.width | out.height) % 2 != 0 || !IsOneBuffer(out, run.outputFd) ||
+  if (run.bitDepth > 8 || (out.width | out.height) % 2 != 0 || !IsOneBuffer(out, run.output.fd) ||
       !CanImportIonBuffers(run.ocl->manager)) {
     return false;
   }
@@ -93,7 +93,7 @@ int AllocateWork(Run& run) {
                               &run.people.faces, &run.people.movedFaces}) {
     QHDR_TRY(CreateSmall(run, QVL_PAF_GRAY, mask));
   }
-  const Image& out = *run.output;
+  const Image& out = *run.output.image;
   return CreateSvmImage(out.width, out.height, out.format, run.workFrame.out());
 }
 
@@ -107,7 +107,7 @@ Run::Run(Engine* engine, const Recipe& recipe, int bitDepth, Image* out, int32_t
       anchor(&reference),
       callerOut(out),
       callerReference(capture.images[recipe.reference]),
-      outputFd(outFd) {
+      output{out, outFd} {
   const auto add = [&](Frame* frame, int place) {
     if (place == Recipe::kNone) return;
     frame->image = capture.images[place];
@@ -123,13 +123,15 @@ Run::Run(Engine* engine, const Recipe& recipe, int bitDepth, Image* out, int32_t
 }
 
 int CreateSmall(const Run& run, uint32_t format, SvmImageGuard* image) {
-  return CreateSvmImage(DownscaledSize(run.output->width, kSmallScale),
-                        DownscaledSize(run.output->height, kSmallScale), format, image->out());
+  return CreateSvmImage(DownscaledSize(run.output.image->width, kSmallScale),
+                        DownscaledSize(run.output.image->height, kSmallScale), format,
+                        image->out());
 }
 
 int CreatePlane(const Run& run, SvmImageGuard* plane) {
   if (plane->get()) return QHDR_OK;
-  return CreateSvmImage(run.output->width, run.output->height, QVL_PAF_GRAY, plane->out());
+  return CreateSvmImage(run.output.image->width, run.output.image->height, QVL_PAF_GRAY,
+                        plane->out());
 }
 
 int TakeFrames(Run& run) {
@@ -145,15 +147,11 @@ int TakeFrames(Run& run) {
   }
   const int width = out.width & ~1, height = out.height & ~1;
   if (run.capture.callerFaces) MoveFaces(run, CentreWindow(*run.reference.image, width, height));
-  if (run.inPlace) {
-    run.output = run.callerOut;
-    return AllocateWork(run);
-  }
+  if (run.inPlace) return AllocateWork(run);
 
   const uint32_t format = LowBitFormat(out.format);
   QHDR_TRY(CreateSvmImage(width, height, format, run.outputCopy.out()));
-  run.output = run.outputCopy.get();
-  run.outputFd = 0;
+  run.output = {run.outputCopy.get(), 0};
   QHDR_TRY(ForEachFrame(run.Frames(), [&](Frame& frame) -> int {
     QHDR_TRY(CreateSvmImage(width, height, format, frame.copy.out()));
     CopyCentre(*frame.image, frame.copy.get());

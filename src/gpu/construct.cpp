@@ -39,53 +39,44 @@ int GpuCopyRect(OCLHandle* handle, uint8_t* dst, int32_t dstWidth, int32_t dstHe
   return shared.Return();
 }
 
-int GpuConstructImg(OCLHandle* handle, Image* frame, int32_t fd, Image* target, Image* blend,
-                    int32_t blendFd, Image* smallMask, Image* mask, const uint8_t tableB[256],
-                    const uint8_t tableG[256], const uint8_t tableR[256], uint32_t variant) {
-  if (frame->format != QVL_PAF_NV12 && frame->format != QVL_PAF_NV21) return kGpuUnsupported;
-  if (!SameSize(*blend, *target) || !SameSize(*blend, *mask)) return kGpuUnsupported;
+int GpuConstructImg(OCLHandle* handle, const FrameBuffer& reference, const FrameBuffer& frame,
+                    const ChannelLuts& colours, const Image* smallMask, Image* target,
+                    Image* mask) {
+  const Image& source = *reference.image;
+  const Image& blend = *frame.image;
+  if (source.format != QVL_PAF_NV12 && source.format != QVL_PAF_NV21) return kGpuUnsupported;
+  if (!SameSize(blend, *target) || !SameSize(blend, *mask)) return kGpuUnsupported;
 
   SvmHandOver shared(handle, {target, smallMask, mask});
   KernelFrame from, into;
-  QHDR_TRY(from.Open(&shared, *frame, fd, KernelFrame::kLumaAndChroma));
-  QHDR_TRY(into.Open(&shared, *blend, blendFd, KernelFrame::kLumaAndChroma));
+  QHDR_TRY(from.Open(&shared, reference, KernelFrame::kLumaAndChroma));
+  QHDR_TRY(into.Open(&shared, frame, KernelFrame::kLumaAndChroma));
   KernelTable b, g, r;
-  QHDR_TRY(b.Open(handle, tableB, 256));
-  QHDR_TRY(g.Open(handle, tableG, 256));
-  QHDR_TRY(r.Open(handle, tableR, 256));
+  QHDR_TRY(b.Open(handle, colours.b, 256));
+  QHDR_TRY(g.Open(handle, colours.g, 256));
+  QHDR_TRY(r.Open(handle, colours.r, 256));
 
-  const int recolour = frame->format == QVL_PAF_NV12 ? kRecolourNV12 : kRecolourNV21;
-  QHDR_TRY(LaunchKernel(handle, recolour, BlockGrid(frame->width, frame->height), kQueue, from,
-                        ChromaOffset(*frame), target->plane[0], ChromaOffset(*target), b, g, r,
-                        frame->pitch[0], target->pitch[0]));
+  const int recolour = source.format == QVL_PAF_NV12 ? kRecolourNV12 : kRecolourNV21;
+  QHDR_TRY(LaunchKernel(handle, recolour, BlockGrid(source.width, source.height), kQueue, from,
+                        ChromaOffset(source), target->plane[0], ChromaOffset(*target), b, g, r,
+                        source.pitch[0], target->pitch[0]));
+  constexpr uint32_t kBy4 = 2;
   QHDR_TRY(GpuCopyRectBuf(handle, mask->plane[0], mask->width, mask->height, mask->pitch[0],
                           smallMask->plane[0], smallMask->width, smallMask->height,
-                          smallMask->pitch[0], variant, false));
-  QHDR_TRY(LaunchKernel(handle, kMixByMask, BlockGrid(blend->width, blend->height), kWait, into,
-                        ChromaOffset(*blend), target->plane[0], ChromaOffset(*target),
-                        mask->plane[0], blend->pitch[0], target->pitch[0], mask->pitch[0]));
+                          smallMask->pitch[0], kBy4, false));
+  QHDR_TRY(LaunchKernel(handle, kMixByMask, BlockGrid(blend.width, blend.height), kWait, into,
+                        ChromaOffset(blend), target->plane[0], ChromaOffset(*target),
+                        mask->plane[0], blend.pitch[0], target->pitch[0], mask->pitch[0]));
   return shared.Return();
 }
 
-int ConstructImg(OCLHandle* handle, Image* refFrame, int32_t refFd, Image* target, Image* frame,
-                 int32_t fd, const uint32_t bRef[256], const uint32_t gRef[256],
-                 const uint32_t rRef[256], const uint32_t bFrame[256], const uint32_t gFrame[256],
-                 const uint32_t rFrame[256], Image* frameMask, Image* work, int32_t scale) {
-  if (scale != 4) return QHDR_ERR_UNSUPPORTED;
-  uint8_t tableB[256], tableG[256], tableR[256];
-  MatchHistLut(bRef, bFrame, tableB);
-  MatchHistLut(gRef, gFrame, tableG);
-  MatchHistLut(rRef, rFrame, tableR);
-  return GpuConstructImg(handle, refFrame, refFd, target, frame, fd, frameMask, work, tableB,
-                         tableG, tableR, 2);
-}
-
-int GpuZigzagMask(OCLHandle* handle, Image* mask, Image* frame, int32_t fd, Image* work,
+int GpuZigzagMask(OCLHandle* handle, Image* mask, const FrameBuffer& buffer, Image* work,
                   uint32_t wait) {
+  const Image* frame = buffer.image;
   if (!SameSize(*mask, *frame)) return kGpuUnsupported;
   SvmHandOver shared(handle, {mask, work});
   KernelFrame norm;
-  QHDR_TRY(norm.Open(&shared, *frame, fd, KernelFrame::kLuma));
+  QHDR_TRY(norm.Open(&shared, buffer, KernelFrame::kLuma));
   QHDR_TRY(LaunchKernel(handle, kBrightestAround, PixelGrid(mask->width, mask->height),
                         wait ? kWait : kQueue, norm, work->plane[0], mask->plane[0], frame->width,
                         frame->height, frame->pitch[0], mask->width, mask->height, mask->pitch[0],

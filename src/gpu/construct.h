@@ -1,13 +1,14 @@
 // Plane copies and mask blends on the GPU, for 8-bit frames.
 //
 // All stages return 0, -99 for a format, size or variant they don't take, or the
-// driver's code. fd is the frame's camera buffer descriptor, 0 when it has none.
+// driver's code.
 #pragma once
 
 #include <cstdint>
 
 #include "gpu/ocl_handle.h"
 #include "image/image.h"
+#include "merge/match_colors.h"
 
 // Copies a plane into another, enlarged by 2^variant; the result equals
 // ScaleCopyPlane's. variant is 1 or 2. The planes lie in shared memory and, on
@@ -23,26 +24,14 @@
                               int32_t dstPitch, uint8_t* src, int32_t srcWidth, int32_t srcHeight,
                               int32_t srcPitch, const Rect* rect, uint32_t variant);
 
-// Recolours `frame` through three tables into `target`, enlarges `smallMask` into
-// `mask`, and mixes the target into `blend` where the mask says so (0 keeps
-// `blend`, 128 takes the target).
-[[nodiscard]] int GpuConstructImg(OCLHandle* handle, Image* frame, int32_t fd, Image* target,
-                                  Image* blend, int32_t blendFd, Image* smallMask, Image* mask,
-                                  const uint8_t tableB[256], const uint8_t tableG[256],
-                                  const uint8_t tableR[256], uint32_t variant);
-
-// Brings the reference frame to the frame's colours and mixes it into the frame
-// where frameMask, of quarter size, says so. The histograms are those of the
-// colour channels. `target` and `work` are full-size scratch images. scale must be
-// 4, else the result is 3.
-[[nodiscard]] int ConstructImg(OCLHandle* handle, Image* refFrame, int32_t refFd, Image* target,
-                               Image* frame, int32_t fd, const uint32_t bRef[256],
-                               const uint32_t gRef[256], const uint32_t rRef[256],
-                               const uint32_t bFrame[256], const uint32_t gFrame[256],
-                               const uint32_t rFrame[256], Image* frameMask, Image* work,
-                               int32_t scale);
+// Brings the reference to the frame's colours, by a table for each channel, and mixes it
+// into the frame where `smallMask`, of quarter size, says so: from 0, which keeps the frame,
+// to 128. `target` and `mask` are full-size scratch images.
+[[nodiscard]] int GpuConstructImg(OCLHandle* handle, const FrameBuffer& reference,
+                                  const FrameBuffer& frame, const ChannelLuts& colours,
+                                  const Image* smallMask, Image* target, Image* mask);
 
 // Replaces each set pixel of the mask by the brightest luma of the 5 x 5 pixels
 // around it. `work` is a full-size scratch image.
-[[nodiscard]] int GpuZigzagMask(OCLHandle* handle, Image* mask, Image* frame, int32_t fd,
+[[nodiscard]] int GpuZigzagMask(OCLHandle* handle, Image* mask, const FrameBuffer& frame,
                                 Image* work, uint32_t wait);

@@ -2,16 +2,15 @@
 
 #include "gpu/launch.h"
 
-int GpuBrightenLowOverY(OCLHandle* handle, Image* over, int32_t overFd, Image* brightOver,
-                        Image* low, int32_t lowFd, Image* brightLow, int32_t overScale,
-                        int32_t lowScale, int32_t bitShift) {
-  SvmHandOver shared(handle, {brightOver, brightLow});
+int GpuBrightenLowOverY(OCLHandle* handle, const Brightening& over, const Brightening& low,
+                        int32_t bitShift) {
+  SvmHandOver shared(handle, {over.out, low.out});
   KernelFrame overFrame, lowFrame;
-  QHDR_TRY(overFrame.Open(&shared, *over, overFd, KernelFrame::kLumaAndChroma));
-  QHDR_TRY(lowFrame.Open(&shared, *low, lowFd, KernelFrame::kLumaAndChroma));
-  QHDR_TRY(LaunchKernel(handle, kBrightenTwoFrames, QuadGrid(brightOver->width, brightOver->height),
-                        kWait, overFrame, lowFrame, brightOver->plane[0], brightLow->plane[0],
-                        over->pitch[0], brightOver->pitch[0], overScale, lowScale, bitShift,
-                        1 << (bitShift - 1)));
+  QHDR_TRY(overFrame.Open(&shared, over.frame, KernelFrame::kLumaAndChroma));
+  QHDR_TRY(lowFrame.Open(&shared, low.frame, KernelFrame::kLumaAndChroma));
+  QHDR_TRY(LaunchKernel(handle, kBrightenTwoFrames, QuadGrid(over.out->width, over.out->height),
+                        kWait, overFrame, lowFrame, over.out->plane[0], low.out->plane[0],
+                        over.frame.image->pitch[0], over.out->pitch[0], over.scale, low.scale,
+                        bitShift, 1 << (bitShift - 1)));
   return shared.Return();
 }

@@ -5,18 +5,19 @@
 #include "image/downscale.h"
 #include "merge/color_enhance.h"
 
-int EnhanceBlueSkyGpu(OCLHandle* handle, Image* out, int32_t outFd, Image* low, int32_t sceneType) {
-  const int width = DownscaledSize(out->width, 4);
-  const int height = DownscaledSize(out->height, 4);
+int EnhanceBlueSkyGpu(OCLHandle* handle, const FrameBuffer& out, const Image* low,
+                      int32_t sceneType) {
+  const int width = DownscaledSize(out.image->width, 4);
+  const int height = DownscaledSize(out.image->height, 4);
   ImageGuard quarter, lowLuma;
   QHDR_TRY(CreateImage(quarter.out(), width, height, QVL_PAF_YUV444P));
   QHDR_TRY(CreateImage(lowLuma.out(), width, height, QVL_PAF_GRAY));
   SvmImageGuard delta;
   if (CreateSvmImage(width, height, QVL_PAF_GRAY, delta.out())) return QHDR_ERR_NO_MEMORY;
 
-  QHDR_TRY(DownscaleImage(out, quarter.get(), 4, nullptr));
+  QHDR_TRY(DownscaleImage(out.image, quarter.get(), 4, nullptr));
   QHDR_TRY(DownscaleImage(low, lowLuma.get(), 4, nullptr));
   bool needed = false;
   QHDR_TRY(CalcHighlightDelta(quarter.get(), lowLuma.get(), sceneType, delta.get(), &needed));
-  return needed ? GpuScaleIntoNV(handle, delta.get(), out, outFd) : QHDR_OK;
+  return needed ? GpuScaleIntoNV(handle, delta.get(), out) : QHDR_OK;
 }

@@ -9,5 +9,5 @@
 // Darkens the output where a colour channel would clip. Changes nothing when few
 // pixels do. `low` is the darker frame; with sceneType 1 red areas are
 // treated, else all others. Returns 0, 4 or a step's code.
-[[nodiscard]] int EnhanceBlueSkyGpu(OCLHandle* handle, Image* out, int32_t outFd, Image* low,
+[[nodiscard]] int EnhanceBlueSkyGpu(OCLHandle* handle, const FrameBuffer& out, const Image* low,
                                     int32_t sceneType);

@@ -2,7 +2,6 @@
 // record and with the same tables. Luma equals the CPU's to the byte.
 //
 //   ctx = CreateGpuFusionContext(...);
-//   ctx->refMapImage, ctx->maskImage, ctx->params = ...;
 //   GpuFusionRun(ctx), then GpuFusionUV(ctx);
 //   DestroyGpuFusionContext(ctx);
 #pragma once
@@ -13,15 +12,9 @@
 #include "image/image.h"
 #include "merge/fusion.h"
 
-// Prepares a fusion as CreateFusionContext does.
-//   frames, out  SvmImages, or camera buffers when the run imports them
-//   frameFds     the frames' buffer descriptors, 0 for none; must outlive the context
-//   maps         SvmImages, as are refMapImage and maskImage
-// Returns null for refused arguments and when there is no memory.
-QHDR_FUSION_CTX* CreateGpuFusionContext(OCLHandle* owner, Image* const* frames,
-                                        const uint32_t* frameFds, Image* out, int32_t outFd,
-                                        Image* const* maps, int mapShift, int maxLevels,
-                                        int bitDepth, int mode, int sceneType);
+// Prepares a fusion as CreateFusionContext does. Frames and output are SvmImages, or camera
+// buffers when the run imports them; all masks are SvmImages.
+QHDR_FUSION_CTX* CreateGpuFusionContext(OCLHandle* owner, const FusionInput& input);
 
 // Frees the context; null does nothing.
 void DestroyGpuFusionContext(QHDR_FUSION_CTX* ctx);

@@ -55,8 +55,7 @@ class ChromaFusion {
   int HalveFrame(int i) {
     const Image& frame = *ctx_.frames[i];
     KernelFrame source;
-    QHDR_TRY(source.Open(&shared_, frame, static_cast<int32_t>(ctx_.frameFds[i]),
-                         KernelFrame::kLumaAndChroma));
+    QHDR_TRY(source.Open(&shared_, ctx_.frameBuffers[i], KernelFrame::kLumaAndChroma));
     return LaunchKernel(handle_, Kernel(ctx_, kHalveFrame8, kHalveFrame16), grid_, kQueue, source,
                         InSamples(ctx_, ChromaOffset(frame)), y_[i], u_[i], v_[i],
                         InSamples(ctx_, frame.pitch[0]), InSamples(ctx_, frame.pitch[1]), width_,
@@ -65,7 +64,7 @@ class ChromaFusion {
 
   int HalveFused() {
     KernelFrame fused;
-    QHDR_TRY(fused.Open(&shared_, *ctx_.out, ctx_.outFd, KernelFrame::kLuma));
+    QHDR_TRY(fused.Open(&shared_, ctx_.outBuffer, KernelFrame::kLuma));
     const WorkGrid pairs = {size_t(width_ + 1) / 2, size_t(height_)};
     return LaunchKernel(handle_, Kernel(ctx_, kHalveFused8, kHalveFused16), pairs, kQueue, fused,
                         fusedY_, InSamples(ctx_, ctx_.out->pitch[0]), width_);
@@ -107,7 +106,7 @@ class ChromaFusion {
 
   int Store() {
     KernelFrame out;
-    QHDR_TRY(out.Open(&shared_, *ctx_.out, ctx_.outFd, KernelFrame::kLumaAndChroma));
+    QHDR_TRY(out.Open(&shared_, ctx_.outBuffer, KernelFrame::kLumaAndChroma));
     const int offset = InSamples(ctx_, ChromaOffset(*ctx_.out));
     const int pitch = InSamples(ctx_, ctx_.out->pitch[1]);
     if (ctx_.frameCount == 3) {

@@ -24,16 +24,11 @@ int64_t Carve(QHDR_FUSION_CTX* ctx, int16_t* block) {
 
 }  // namespace
 
-QHDR_FUSION_CTX* CreateGpuFusionContext(OCLHandle* owner, Image* const* frames,
-                                        const uint32_t* frameFds, Image* out, int32_t outFd,
-                                        Image* const* maps, int mapShift, int maxLevels,
-                                        int bitDepth, int mode, int sceneType) {
-  QHDR_FUSION_CTX* ctx =
-      NewFusionContext(owner, frames, out, maps, mapShift, maxLevels, bitDepth, mode, sceneType);
+QHDR_FUSION_CTX* CreateGpuFusionContext(OCLHandle* owner, const FusionInput& input) {
+  QHDR_FUSION_CTX* ctx = NewFusionContext(input);
   if (!ctx) return nullptr;
-  ctx->frameFds = frameFds;
-  ctx->outFd = outFd;
-  ctx->levelPitch[0] = InSamples(*ctx, out->pitch[0]);
+  ctx->owner = owner;
+  ctx->levelPitch[0] = InSamples(*ctx, ctx->out->pitch[0]);
   for (int l = 1; l < ctx->levelCount; ++l) ctx->levelPitch[l] = GpuPitch(ctx->levelWidth[l]);
 
   ctx->pyrBlock = static_cast<int16_t*>(

@@ -48,8 +48,7 @@ class LumaFusion {
   }
 
   int Open(int frame, KernelFrame::Planes planes, KernelFrame* out) {
-    return out->Open(&shared_, *ctx_.frames[frame], static_cast<int32_t>(ctx_.frameFds[frame]),
-                     planes);
+    return out->Open(&shared_, ctx_.frameBuffers[frame], planes);
   }
   int Pitch(int frame) const { return InSamples(ctx_, ctx_.frames[frame]->pitch[0]); }
   int Offset(int frame) const { return InSamples(ctx_, ChromaOffset(*ctx_.frames[frame])); }
@@ -160,7 +159,7 @@ class LumaFusion {
 
   int Store() {
     KernelFrame out;
-    QHDR_TRY(out.Open(&shared_, *ctx_.out, ctx_.outFd, KernelFrame::kLuma));
+    QHDR_TRY(out.Open(&shared_, ctx_.outBuffer, KernelFrame::kLuma));
     const GpuPlane fused = Blended(ctx_, 0);
     const WorkGrid grid = QuadGrid(fused.width, fused.height);
     const int pitch = InSamples(ctx_, ctx_.out->pitch[0]);

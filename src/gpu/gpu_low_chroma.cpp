@@ -63,12 +63,13 @@ int GpuResizePlaneU8(OCLHandle* handle, uint8_t* src, int32_t srcWidth, int32_t 
                       srcWidth, srcHeight, srcPitch, dstWidth, dstHeight, dstPitch);
 }
 
-int GpuLowUVAdjust(OCLHandle* handle, Image* const* frames, const uint32_t* fds, Image* out,
-                   int32_t outFd, const int32_t* roles, Image* ghost, Image* face) {
+int GpuLowUVAdjust(OCLHandle* handle, const NormLowOver& frames, const FrameBuffer& outBuffer,
+                   Image* ghost, Image* face) {
   const GpuWorkStorage& work = handle->work;
-  const Image& norm = *frames[roles[0]];
-  const Image& low = *frames[roles[1]];
-  const Image& over = *frames[roles[2]];
+  const Image& norm = *frames.norm.image;
+  const Image& low = *frames.low.image;
+  const Image& over = *frames.over.image;
+  const Image* out = outBuffer.image;
   if (work.levelCount < 2 || work.level[0].width < norm.width ||
       work.level[0].height < norm.height) {
     return QHDR_ERR_NO_MEMORY;
@@ -111,10 +112,10 @@ int GpuLowUVAdjust(OCLHandle* handle, Image* const* frames, const uint32_t* fds,
 
   SvmHandOver shared(handle);
   KernelFrame normFrame, lowFrame, overFrame, result;
-  QHDR_TRY(normFrame.Open(&shared, norm, fds[roles[0]], KernelFrame::kLumaAndChroma));
-  QHDR_TRY(lowFrame.Open(&shared, low, fds[roles[1]], KernelFrame::kLumaAndChroma));
-  QHDR_TRY(overFrame.Open(&shared, over, fds[roles[2]], KernelFrame::kLumaAndChroma));
-  QHDR_TRY(result.Open(&shared, *out, outFd, KernelFrame::kLumaAndChroma));
+  QHDR_TRY(normFrame.Open(&shared, frames.norm, KernelFrame::kLumaAndChroma));
+  QHDR_TRY(lowFrame.Open(&shared, frames.low, KernelFrame::kLumaAndChroma));
+  QHDR_TRY(overFrame.Open(&shared, frames.over, KernelFrame::kLumaAndChroma));
+  QHDR_TRY(result.Open(&shared, outBuffer, KernelFrame::kLumaAndChroma));
   if (ghost) {
     shared.Give(*ghost);
     QHDR_TRY(GpuResizePlaneU8(handle, ghost->plane[0], norm.width, norm.height, ghost->pitch[0],

@@ -3,20 +3,17 @@
 
 #include <cstdint>
 
-#include "gpu/ocl_handle.h"
+#include "gpu/gpu_norm_low_over.h"
 #include "image/image.h"
 
 // Blends the chroma of three 8-bit frames into `out`, whose luma
 // GpuFusionNormLowOver has fused: it also leaves the work planes used here.
-//   frames, fds  the run's frames and their camera buffer descriptors
-//   roles        indexes of the normal, low and over frame
 //   ghost        full-size map, 128 where the low frame agrees with the normal
 //                one, 0 where it must not be used; null: it agrees everywhere
 //   face         full-size map of faces, or null
 // Returns 0, 4 (work planes missing) or the driver's code.
-[[nodiscard]] int GpuLowUVAdjust(OCLHandle* handle, Image* const* frames, const uint32_t* fds,
-                                 Image* out, int32_t outFd, const int32_t* roles, Image* ghost,
-                                 Image* face);
+[[nodiscard]] int GpuLowUVAdjust(OCLHandle* handle, const NormLowOver& frames,
+                                 const FrameBuffer& out, Image* ghost, Image* face);
 
 // Resizes an 8-bit plane. Both lie in shared memory that the device holds; the next
 // reader is a kernel.

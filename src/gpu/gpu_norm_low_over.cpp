@@ -113,19 +113,17 @@ void ThinOut(const Image& mask, int shift, int width, int height, Sample* out) {
 
 class FourFusion {
  public:
-  FourFusion(OCLHandle* handle, Image* const* frames, const uint32_t* fds, Image* out,
-             int32_t outFd, const int32_t* roles, Image* ghost)
+  FourFusion(OCLHandle* handle, const NormLowOver& frames, const NormLowOverMasks& masks,
+             const FrameBuffer& out)
       : handle_(handle),
         work_(handle->work),
-        frames_{frames[roles[0]], frames[roles[1]], frames[roles[2]], frames[roles[7]]},
-        fds_{fds[roles[0]], fds[roles[1]], fds[roles[2]], 0},
-        zigzag_(frames[roles[8]]),
-        out_(out),
-        outFd_(outFd),
-        ghost_(ghost),
-        shared_(handle, {zigzag_, ghost}) {}
+        frames_{frames.norm, frames.low, frames.over, {masks.brightLow}},
+        masks_(masks),
+        outBuffer_(out),
+        out_(out.image),
+        shared_(handle, {masks.clippedEdges, masks.trust}) {}
 
-  int Run(const Image* portrait) {
+  int Run() {
     QHDR_TRY(Weigh());
     for (int i = 0; i < kExposures; ++i) {
       for (int l = 1; l < work_.levelCount; ++l) {
@@ -133,7 +131,7 @@ class FourFusion {
       }
     }
     for (int i = 0; i < kExposures; ++i) QHDR_TRY(Blend(i));
-    QHDR_TRY(Collapse(portrait));
+    QHDR_TRY(Collapse());
     QHDR_TRY(SetTone());
     QHDR_TRY(RepairGhosts());
     QHDR_TRY(Store());
@@ -150,9 +148,7 @@ class FourFusion {
   // The blended level takes the place of the normal frame's weights, which come first.
   GpuPlane Blended(int l) const { return Weight(l, kNormal); }
 
-  int Open(int i, KernelFrame* out) {
-    return out->Open(&shared_, *frames_[i], static_cast<int32_t>(fds_[i]), KernelFrame::kLuma);
-  }
+  int Open(int i, KernelFrame* out) { return out->Open(&shared_, frames_[i], KernelFrame::kLuma); }
 
   int Weigh() {
     int32_t tables[kExposures][256];
@@ -169,16 +165,17 @@ class FourFusion {
     int16_t* const* weight = work_.level[0].weight;
     return LaunchKernel(handle_, kWeighFour, PixelGrid(out_->width, out_->height), kQueue, frame[0],
                         frame[1], frame[2], frame[3], weight[0], weight[1], weight[2], weight[3],
-                        zigzag_->plane[0], ghost_->plane[0], table[0], table[1], table[2], table[3],
-                        frames_[0]->pitch[0], frames_[1]->pitch[0], frames_[2]->pitch[0],
-                        frames_[3]->pitch[0], ghost_->pitch[0], work_.level[0].pitch, 12);
+                        masks_.clippedEdges->plane[0], masks_.trust->plane[0], table[0], table[1],
+                        table[2], table[3], frames_[0].image->pitch[0], frames_[1].image->pitch[0],
+                        frames_[2].image->pitch[0], frames_[3].image->pitch[0],
+                        masks_.trust->pitch[0], work_.level[0].pitch, 12);
   }
 
   // Puts a frame's luma into the finest level, with 12 bits.
   int ReadLuma(int i) {
     KernelFrame frame;
     QHDR_TRY(Open(i, &frame));
-    return GpuU8ToS16Shift(handle_, frame, frames_[i]->pitch[0], Luma(0), 4);
+    return GpuU8ToS16Shift(handle_, frame, frames_[i].image->pitch[0], Luma(0), 4);
   }
 
   int Blend(int i) {
@@ -204,7 +201,7 @@ class FourFusion {
                         Blended(top).data, Weight(top, i).data, luma.data, luma.pitch, add, 12);
   }
 
-  int Collapse(const Image* portrait) {
+  int Collapse() {
     for (int l = work_.levelCount - 2; l >= 0; --l) {
       const GpuPlane coarse = Blended(l + 1);
       const GpuPlane fine = Blended(l);
@@ -217,8 +214,8 @@ class FourFusion {
       if (l >= kHostLevel && fine.width * fine.height >= kMinRangeSamples) {
         QHDR_TRY(ControlRange(fine));
       }
-      if (l == kHostLevel && portrait) {
-        QHDR_TRY(OnHostLevel([&] { return KeepPortraits(*portrait); }));
+      if (l == kHostLevel && masks_.portraits) {
+        QHDR_TRY(OnHostLevel([&] { return KeepPortraits(*masks_.portraits); }));
       }
     }
     return QHDR_OK;
@@ -282,10 +279,11 @@ class FourFusion {
       CalcHist16To256(low, fused.width, fused.height, fused.pitch, 12, from, 1);
       CalcHist16To256(fused.data, fused.width, fused.height, fused.pitch, 12, to, 1);
       MatchHistLut(from, to, tones);
-      return UseOnHost(handle_, ghost_->plane[0], size_t(ghost_->pitch[0]) * ghost_->height, [&] {
-        ThinOut(*ghost_, 3, fused.width, fused.height, trust);
-        return int{QHDR_OK};
-      });
+      return UseOnHost(handle_, masks_.trust->plane[0],
+                       size_t(masks_.trust->pitch[0]) * masks_.trust->height, [&] {
+                         ThinOut(*masks_.trust, 3, fused.width, fused.height, trust);
+                         return int{QHDR_OK};
+                       });
     }));
     KernelTable table;
     QHDR_TRY(table.Open(handle_, tones, 256));
@@ -306,7 +304,7 @@ class FourFusion {
                                fullB.width, fullB.height, fullB.pitch));
     const GpuPlane result = Blended(0);
     return LaunchKernel(handle_, kRepairLuma, PixelGrid(result.width, result.height), kQueue,
-                        result.data, Luma(0).data, fullA.data, fullB.data, ghost_->plane[0],
+                        result.data, Luma(0).data, fullA.data, fullB.data, masks_.trust->plane[0],
                         result.width, result.height, result.pitch, 4, 10, 2);
   }
 
@@ -326,19 +324,17 @@ class FourFusion {
       return curve.Open(handle_, work_.toneCurve, kCurveEntries);
     }));
     KernelFrame out;
-    QHDR_TRY(out.Open(&shared_, *out_, outFd_, KernelFrame::kLuma));
+    QHDR_TRY(out.Open(&shared_, outBuffer_, KernelFrame::kLuma));
     return LaunchKernel(handle_, kMapTones, grid, kWait, result.data, curve, out, result.pitch,
                         out_->pitch[0], 12, 10, kCurveEntries);
   }
 
   OCLHandle* const handle_;
   const GpuWorkStorage& work_;
-  const Image* const frames_[kExposures];
-  const uint32_t fds_[kExposures];
-  const Image* const zigzag_;
+  const FrameBuffer frames_[kExposures];
+  const NormLowOverMasks masks_;
+  const FrameBuffer outBuffer_;
   const Image* const out_;
-  const int32_t outFd_;
-  const Image* const ghost_;
   SvmHandOver shared_;
 };
 
@@ -351,17 +347,14 @@ int GpuResizePlaneS16(OCLHandle* handle, int16_t* src, int32_t srcWidth, int32_t
                       srcPitch, srcWidth, srcHeight, dstPitch, dstWidth, dstHeight);
 }
 
-int GpuFusionNormLowOver(OCLHandle* handle, Image* const* frames, const uint32_t* fds, Image* out,
-                         int32_t outFd, const int32_t* roles, Image* ghost, const QHDR_FACE* faces,
-                         Image* portrait) {
-  QHDR_TRY(ReserveGpuWorkStorage(&handle->work, out->width, out->height));
-  // One pitch serves the ghost map, the zigzag mask and the finest level.
+int GpuFusionNormLowOver(OCLHandle* handle, const NormLowOver& frames,
+                         const NormLowOverMasks& masks, const FrameBuffer& out) {
+  QHDR_TRY(ReserveGpuWorkStorage(&handle->work, out.image->width, out.image->height));
+  // One pitch serves all masks and the finest level.
   const int pitch = handle->work.level[0].pitch;
-  if (handle->work.levelCount <= kHostLevel || ghost->pitch[0] != pitch ||
-      frames[roles[8]]->pitch[0] != pitch) {
+  if (handle->work.levelCount <= kHostLevel || masks.trust->pitch[0] != pitch ||
+      masks.clippedEdges->pitch[0] != pitch) {
     return kGpuUnsupported;
   }
-  const bool portraits = faces && faces->count > 0;
-  return FourFusion(handle, frames, fds, out, outFd, roles, ghost)
-      .Run(portraits ? portrait : nullptr);
+  return FourFusion(handle, frames, masks, out).Run();
 }

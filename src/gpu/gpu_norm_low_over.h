@@ -3,21 +3,26 @@
 
 #include <cstdint>
 
-#include "face/face_list.h"
 #include "gpu/ocl_handle.h"
 #include "image/image.h"
 
+struct NormLowOver {
+  FrameBuffer norm, low, over;
+};
+
+// What the luma is weighed by. Full size, but for the portraits.
+struct NormLowOverMasks {
+  Image* brightLow;           // the low exposure's luma, brightened
+  const Image* clippedEdges;  // of the normal exposure
+  const Image* trust;         // how far the low exposure may be used, 0 to 128
+  const Image* portraits;     // quarter size, 0 to 255; null where nobody is
+};
+
 // Writes the fused luma of 8-bit frames into `out`. Their chroma follows with
 // GpuLowUVAdjust, which uses the work planes that this leaves in the handle.
-//   fds       the frames' buffer descriptors, 0 for none
-//   roles     entries 0, 1 and 2: the places of the normal, low and over exposure in
-//             `frames`; 7 and 8: those of the brightened low luma and the zigzag mask
-//   ghost     full size: how far the low exposure may be used, 0 to 128
-//   portrait  quarter size, 0 to 255; used when there are faces
 // Returns 0, 4, or the driver's code.
-[[nodiscard]] int GpuFusionNormLowOver(OCLHandle* handle, Image* const* frames, const uint32_t* fds,
-                                       Image* out, int32_t outFd, const int32_t* roles,
-                                       Image* ghost, const QHDR_FACE* faces, Image* portrait);
+[[nodiscard]] int GpuFusionNormLowOver(OCLHandle* handle, const NormLowOver& frames,
+                                       const NormLowOverMasks& masks, const FrameBuffer& out);
 
 // Resizes a plane of 16-bit samples in shared memory; pitches count samples. The next reader is a
 // kernel.

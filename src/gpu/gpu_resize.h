@@ -10,13 +10,13 @@
 #include "gpu/ocl_handle.h"
 #include "image/image.h"
 
-// Scales the rectangle {left, top, right, bottom} of src to the whole of dst.
+// Scales the rectangle of src to the whole of dst.
 // The rectangle is clamped to both images and cut to the shape of dst; the
 // caller sees the result. An empty one is refused with 2. Returns 0, 2, 4 (no
 // memory for the tables) or the driver's code.
-[[nodiscard]] int GpuCropResize(OCLHandle* handle, Image* src, int32_t srcFd, Image* dst,
-                                int32_t dstFd, int32_t rect[4]);
+[[nodiscard]] int GpuCropResize(OCLHandle* handle, const FrameBuffer& src, const FrameBuffer& dst,
+                                Rect* rect);
 
 // Subtracts a small one-plane image, enlarged to the frame's size, from the
 // frame's luma. Chroma stays as it is. Returns 0 or the driver's code.
-[[nodiscard]] int GpuScaleIntoNV(OCLHandle* handle, Image* delta, Image* frame, int32_t fd);
+[[nodiscard]] int GpuScaleIntoNV(OCLHandle* handle, Image* delta, const FrameBuffer& frame);

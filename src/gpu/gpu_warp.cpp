@@ -6,8 +6,9 @@
 #include "gpu/svm_image.h"
 #include "registration/transform.h"
 
-int GpuWarpByMotionField(OCLHandle* handle, Image* frame, int32_t fd, Image* dst,
+int GpuWarpByMotionField(OCLHandle* handle, const FrameBuffer& buffer, Image* dst,
                          const int32_t* offX, const int32_t* offY, int32_t blockSize) {
+  Image* frame = buffer.image;
   if (blockSize < 1 || blockSize > 256 || !std::has_single_bit(uint32_t(blockSize))) {
     return QHDR_ERR_UNSUPPORTED;
   }
@@ -30,7 +31,7 @@ int GpuWarpByMotionField(OCLHandle* handle, Image* frame, int32_t fd, Image* dst
 
   SvmHandOver shared(handle, {dst});
   KernelFrame source;
-  QHDR_TRY(source.Open(&shared, *frame, fd, KernelFrame::kLumaAndChroma));
+  QHDR_TRY(source.Open(&shared, buffer, KernelFrame::kLumaAndChroma));
   const WorkGrid grid = QuadGrid(frame->width, frame->height);
   QHDR_TRY(LaunchKernel(handle, kWarpFrame, grid, kQueue, source, ChromaOffset(*frame),
                         dst->plane[0], ChromaOffset(*dst), offsetX, offsetY, columns, rows,

@@ -21,14 +21,14 @@ KernelFrame::~KernelFrame() {
   if (buffer_) openCL.clReleaseMemObject(buffer_);
 }
 
-int KernelFrame::Open(SvmHandOver* shared, const Image& image, int32_t fd, Planes planes) {
+int KernelFrame::Open(SvmHandOver* shared, const FrameBuffer& frame, Planes planes) {
   const bool imported = shared->handle()->memoryMode == kImportFrames;
-  return OpenByDescriptor(shared, image, imported ? fd : 0, planes);
+  return OpenByDescriptor(shared, {frame.image, imported ? frame.fd : 0}, planes);
 }
 
-int KernelFrame::OpenByDescriptor(SvmHandOver* shared, const Image& image, int32_t fd,
-                                  Planes planes) {
-  if (fd <= 0) {
+int KernelFrame::OpenByDescriptor(SvmHandOver* shared, const FrameBuffer& frame, Planes planes) {
+  const Image& image = *frame.image;
+  if (frame.fd <= 0) {
     shared->Give(image);
     shared_ = image.plane[0];
     return 0;
@@ -36,7 +36,7 @@ int KernelFrame::OpenByDescriptor(SvmHandOver* shared, const Image& image, int32
   int32_t bytes = ChromaOffset(image);
   if (planes == kLumaAndChroma) bytes += image.pitch[1] * image.height / 2;
   int32_t error = 0;
-  buffer_ = ImportIonBuffer(shared->handle()->manager, image.plane[0], bytes, fd, &error);
+  buffer_ = ImportIonBuffer(shared->handle()->manager, image.plane[0], bytes, frame.fd, &error);
   if (buffer_) return 0;
   return error ? error : CL_INVALID_VALUE;
 }

@@ -2,7 +2,7 @@
 //
 //   SvmHandOver shared(handle, {mask, work});    // what the kernels touch
 //   KernelFrame frame;                           // a frame, wherever it lies
-//   QHDR_TRY(frame.Open(&shared, *image, fd, KernelFrame::kLuma));
+//   QHDR_TRY(frame.Open(&shared, buffer, KernelFrame::kLuma));
 //   QHDR_TRY(LaunchKernel(handle, kSomeKernel, PixelGrid(width, height), kWait,
 //                         frame, mask->plane[0], image->pitch[0]));
 //   return shared.Return();
@@ -62,12 +62,11 @@ class KernelFrame {
   KernelFrame(const KernelFrame&) = delete;
   KernelFrame& operator=(const KernelFrame&) = delete;
 
-  // Imports the frame when the run works on camera buffers and fd names one; else
+  // Imports the frame when the run works on camera buffers and it lies in one; else
   // it is an SvmImage and given over.
-  [[nodiscard]] int Open(SvmHandOver* shared, const Image& image, int32_t fd, Planes planes);
-  // Imports it in every run when fd names a camera buffer.
-  [[nodiscard]] int OpenByDescriptor(SvmHandOver* shared, const Image& image, int32_t fd,
-                                     Planes planes);
+  [[nodiscard]] int Open(SvmHandOver* shared, const FrameBuffer& frame, Planes planes);
+  // Imports it in every run when it lies in a camera buffer.
+  [[nodiscard]] int OpenByDescriptor(SvmHandOver* shared, const FrameBuffer& frame, Planes planes);
 
   cl_mem buffer() const { return buffer_; }
   const void* shared() const { return shared_; }

@@ -9,6 +9,12 @@
 
 #include "image/image.h"
 
+// What an image's luma looks like as a whole.
+struct LumaStatistics {
+  int mean;
+  const uint32_t* histogram;  // 256 counts
+};
+
 void CalcHist(const uint8_t* data, int width, int height, int pitch, uint32_t hist[256], int step);
 
 // Counts each sample by its 8 highest of `bits` bits.

@@ -55,6 +55,12 @@ void ReleaseImage(Image** image);
 // Copies lines between planes: `bytes` of each of `rows` lines.
 void CopyPlane(uint8_t* dst, int dstPitch, const uint8_t* src, int srcPitch, int bytes, int rows);
 
+// A frame or output, and the descriptor of the camera buffer that it lies in.
+struct FrameBuffer {
+  Image* image = nullptr;
+  int32_t fd = 0;  // 0 for ordinary memory
+};
+
 // Owns a work image until the end of the scope.
 class ImageGuard {
  public:

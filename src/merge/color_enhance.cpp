@@ -170,7 +170,7 @@ int CalcHighlightDelta(const Image* quarter, const Image* ref, int sceneType, Im
   return GuidedFilter(quarter, delta, delta, 8, nullptr, 4.0);
 }
 
-int EnhanceBlueSky(void*, Image* out, const Image* ref, int bitDepth) {
+int EnhanceBlueSky(Image* out, const Image* ref, int bitDepth) {
   const int width = DownscaledSize(out->width, 4);
   const int height = DownscaledSize(out->height, 4);
   ImageGuard quarter;

@@ -10,7 +10,7 @@
 // pixels leave the range.
 //   ref  the frame of role 1, as large as `out`
 // Returns 0 or the code of the step that failed, with `out` untouched.
-[[nodiscard]] int EnhanceBlueSky(void* ocl, Image* out, const Image* ref, int bitDepth);
+[[nodiscard]] int EnhanceBlueSky(Image* out, const Image* ref, int bitDepth);
 
 // The measuring half of the 8-bit twin, whose other half runs on the GPU.
 //   quarter    0x604: the output's quarter-size copy

@@ -141,18 +141,17 @@ int AddOverGhost(const Image* ref, const Image* over, const Image* ghostMask, Im
   return QHDR_OK;
 }
 
-int construct_diffMask(const Image* ref, const Image* frame, int meanRef, int meanFrame,
-                       const uint32_t histRef[256], const uint32_t histFrame[256],
-                       const Image* bgrRef, const Image* bgrFrame, Image* weightMap,
+int construct_diffMask(const SmallFrame& ref, const SmallFrame& frame, Image* weightMap,
                        Image* frameMask, const Image* diffMask, const Image* overMask) {
   ImageGuard difference;
-  QHDR_TRY(CreateImage(difference.out(), ref->width, ref->height, QVL_PAF_GRAY));
-  if (meanFrame < meanRef) {
-    QHDR_TRY(WeighDarkerFrame(ref, frame, histRef, histFrame, bgrRef, diffMask, difference.get(),
-                              weightMap, frameMask));
+  QHDR_TRY(CreateImage(difference.out(), ref.yuv->width, ref.yuv->height, QVL_PAF_GRAY));
+  const uint32_t *histRef = ref.luma.histogram, *histFrame = frame.luma.histogram;
+  if (frame.luma.mean < ref.luma.mean) {
+    QHDR_TRY(WeighDarkerFrame(ref.yuv, frame.yuv, histRef, histFrame, ref.bgr, diffMask,
+                              difference.get(), weightMap, frameMask));
   } else {
-    QHDR_TRY(MarkBrighterFrame(ref, frame, histRef, histFrame, bgrFrame, diffMask, overMask,
-                               difference.get(), frameMask));
+    QHDR_TRY(MarkBrighterFrame(ref.yuv, frame.yuv, histRef, histFrame, frame.bgr, diffMask,
+                               overMask, difference.get(), frameMask));
   }
   return BoxFilter(frameMask, nullptr, 2, nullptr);
 }

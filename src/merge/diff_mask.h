@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "image/histogram.h"
 #include "image/image.h"
 
 // Adds to a ghost mask the ghosts that only the over-exposed frame shows.
@@ -15,17 +16,21 @@
                                Image* out, const uint32_t histRef[256],
                                const uint32_t histOver[256]);
 
+// A frame's small copy, and what is known of it.
+struct SmallFrame {
+  const Image* yuv;  // 0x604
+  const Image* bgr;  // the same as 0x201
+  LumaStatistics luma;
+};
+
 // Decides where a frame may take part. For a frame darker than the reference it
 // writes the frame's fusion weights and a mask of the reference's unclipped parts;
 // for any other, a mask of where the frame must be rebuilt from the reference.
-//   bgrRef, bgrFrame  the two copies as 0x201
-//   weightMap         written for a darker frame only, 0 to 128
-//   frameMask         always written, 0 to 128
-//   diffMask          where the frames of the run differ
-//   overMask          what AddOverGhost made
+//   weightMap  written for a darker frame only, 0 to 128
+//   frameMask  always written, 0 to 128
+//   diffMask   where the frames of the run differ
+//   overMask   what AddOverGhost made
 // Returns 0, 4 or the code of a failed step.
-[[nodiscard]] int construct_diffMask(const Image* ref, const Image* frame, int meanRef,
-                                     int meanFrame, const uint32_t histRef[256],
-                                     const uint32_t histFrame[256], const Image* bgrRef,
-                                     const Image* bgrFrame, Image* weightMap, Image* frameMask,
-                                     const Image* diffMask, const Image* overMask);
+[[nodiscard]] int construct_diffMask(const SmallFrame& ref, const SmallFrame& frame,
+                                     Image* weightMap, Image* frameMask, const Image* diffMask,
+                                     const Image* overMask);

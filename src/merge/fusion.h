@@ -22,8 +22,23 @@ constexpr int kAdjLevel = 3;
 // Entries of the saturation curve, which maps chroma of 12 bits.
 constexpr int kSaturationEntries = 4096;
 
+// What is fused, and how.
+struct FusionInput {
+  int32_t mode;  // 1 and 2: three frames; 3: two
+  int32_t bitDepth = 8;
+  int32_t sceneType = 0;
+  FrameBuffer frames[kMaxFusionFrames];       // 0x801, 0x802 or 0xF02
+  const Image* weightMaps[kMaxFusionFrames];  // 0x701, all of one size
+  FrameBuffer out;
+  const Image* portraits;           // as large as a weight map
+  const Image* clippedEdges;        // mode 3 only
+  const int64_t* params = nullptr;  // the engine's seven tuning values; null for zeros
+  int32_t mapShift = 2;
+  int32_t maxLevels = 0;  // 0 or less for no limit
+};
+
 struct QHDR_FUSION_CTX {
-  void* owner;   // the engine's OpenCL handle; the CPU fusion never uses it
+  void* owner;   // the engine's OpenCL handle; the CPU fusion has none
   int32_t mode;  // 1 and 2: three frames; 3: two
   int32_t sceneType;
   int32_t frameCount;
@@ -38,7 +53,6 @@ struct QHDR_FUSION_CTX {
   const Image* weightMap[kMaxFusionFrames];
   int32_t mapShift;  // the maps enlarged 2^mapShift times cover the frames
 
-  // Stored by the driver after creation.
   const Image* refMapImage;  // 0 to 255, as large as a weight map: portraits, kept as they are
   const Image* maskImage;    // full size, mode 3 only: the zigzag mask
   int64_t params[7];         // the engine's tuning values; 1, 2 and 6 are read
@@ -62,23 +76,17 @@ struct QHDR_FUSION_CTX {
   // CPU fusion: each frame's luma. Level 0 is never stored, of neither kind.
   int16_t* levelLuma[kMaxFusionLevels][kMaxFusionFrames];
 
-  // GPU fusion: the frames' and the output's buffer descriptors, the luma of the frame
-  // that is being blended, and room for the luminance adjustment.
-  const uint32_t* frameFds;
-  int32_t outFd;
+  // GPU fusion: the frames and the output with their camera buffers, the luma of the
+  // frame that is being blended, and room for the luminance adjustment.
+  FrameBuffer frameBuffers[kMaxFusionFrames];
+  FrameBuffer outBuffer;
   int16_t* levelOut[kMaxFusionLevels];
   int16_t* adjustWork;
 };
 
-// Prepares a fusion of `frames` into `out`.
-//   frames     modes 1 and 2: three, mode 3: two; 0x801, 0x802 or 0xF02
-//   maps       a 0x701 image for each frame, all of one size
-//   maxLevels  0 or less for no limit
-// Returns null when bit depth, mode, format or a limit below four levels is
-// refused, or when there is no memory.
-QHDR_FUSION_CTX* CreateFusionContext(void* owner, Image* const* frames, Image* out,
-                                     Image* const* maps, int mapShift, int maxLevels, int bitDepth,
-                                     int mode, int sceneType);
+// Prepares a fusion. Returns null when bit depth, mode, format or a limit below four
+// levels is refused, or when there is no memory.
+QHDR_FUSION_CTX* CreateFusionContext(const FusionInput& input);
 
 // Frees the context; null does nothing.
 void DestroyFusionContext(QHDR_FUSION_CTX* ctx);
@@ -93,9 +101,7 @@ void DestroyFusionContext(QHDR_FUSION_CTX* ctx);
 // For the two creators. NewFusionContext makes a context with everything but
 // pitches and planes of the pyramid, which start as zeros; FreeFusionContext
 // frees all but pyrBlock.
-QHDR_FUSION_CTX* NewFusionContext(void* owner, Image* const* frames, Image* out, Image* const* maps,
-                                  int mapShift, int maxLevels, int bitDepth, int mode,
-                                  int sceneType);
+QHDR_FUSION_CTX* NewFusionContext(const FusionInput& input);
 void FreeFusionContext(QHDR_FUSION_CTX* ctx);
 
 // The curve over fused chroma of 12 bits, 2048 being neutral: stretches colours

@@ -104,31 +104,37 @@ bool AllocatePyramid(QHDR_FUSION_CTX* ctx) {
 
 }  // namespace
 
-QHDR_FUSION_CTX* NewFusionContext(void* owner, Image* const* frames, Image* out, Image* const* maps,
-                                  int mapShift, int maxLevels, int bitDepth, int mode,
-                                  int sceneType) {
-  const uint32_t format = frames[0]->format;
+QHDR_FUSION_CTX* NewFusionContext(const FusionInput& input) {
+  const int bitDepth = input.bitDepth, mode = input.mode;
+  const uint32_t format = input.frames[0].image->format;
   const bool known = format == QVL_PAF_NV12 || format == QVL_PAF_NV21 || format == QVL_PAF_P010_LSB;
   if (bitDepth < 8 || bitDepth > 14 || mode < 1 || mode > 3 || !known) return nullptr;
 
   void* block = MMemAlloc(nullptr, sizeof(QHDR_FUSION_CTX));
   if (!block) return nullptr;
   auto* ctx = new (block) QHDR_FUSION_CTX{};
-  ctx->owner = owner;
   ctx->mode = mode;
-  ctx->sceneType = sceneType;
+  ctx->sceneType = input.sceneType;
   ctx->frameCount = mode == 3 ? 2 : 3;
   ctx->bitDepth = bitDepth;
-  std::copy_n(frames, ctx->frameCount, ctx->frames);
-  std::copy_n(maps, ctx->frameCount, ctx->weightMap);
-  ctx->out = out;
-  ctx->mapShift = mapShift;
+  for (int i = 0; i < ctx->frameCount; ++i) {
+    ctx->frames[i] = input.frames[i].image;
+    ctx->frameBuffers[i] = input.frames[i];
+    ctx->weightMap[i] = input.weightMaps[i];
+  }
+  ctx->out = input.out.image;
+  ctx->outBuffer = input.out;
+  ctx->mapShift = input.mapShift;
+  ctx->refMapImage = input.portraits;
+  ctx->maskImage = input.clippedEdges;
+  if (input.params) std::copy_n(input.params, std::size(ctx->params), ctx->params);
   ctx->uIndex = format == QVL_PAF_NV21 ? 1 : 0;
   ctx->vIndex = 1 - ctx->uIndex;
 
-  const int limit = maxLevels > 0 ? std::min(maxLevels, kMaxFusionLevels) : kMaxFusionLevels;
-  int width = out->width;
-  int height = out->height;
+  const int limit =
+      input.maxLevels > 0 ? std::min(input.maxLevels, kMaxFusionLevels) : kMaxFusionLevels;
+  int width = ctx->out->width;
+  int height = ctx->out->height;
   ctx->levelWidth[0] = width;
   ctx->levelHeight[0] = height;
   ctx->levelCount = 1;
@@ -158,11 +164,8 @@ void FreeFusionContext(QHDR_FUSION_CTX* ctx) {
   MMemFree(nullptr, ctx);
 }
 
-QHDR_FUSION_CTX* CreateFusionContext(void* owner, Image* const* frames, Image* out,
-                                     Image* const* maps, int mapShift, int maxLevels, int bitDepth,
-                                     int mode, int sceneType) {
-  QHDR_FUSION_CTX* ctx =
-      NewFusionContext(owner, frames, out, maps, mapShift, maxLevels, bitDepth, mode, sceneType);
+QHDR_FUSION_CTX* CreateFusionContext(const FusionInput& input) {
+  QHDR_FUSION_CTX* ctx = NewFusionContext(input);
   if (ctx && !AllocatePyramid(ctx)) {
     FreeFusionContext(ctx);
     return nullptr;

@@ -164,10 +164,10 @@ int ExcludeDarkPixels(const Image* ghosts, const Image* low, Image* lowWeight) {
 
 }  // namespace
 
-int SGR_BuildGhostMaps(const Image* diffMap, const Image* norm, const Image* low,
-                       const Image* faceMask, Image* portraitMask, LumTorrent lum, Image* lowWeight,
-                       GhostRectList* highGhosts, GhostRectList* otherGhosts, int64_t* giveUp,
-                       int scale, uint32_t scene) {
+int SGR_BuildGhostMaps(const ExposurePair& pair, const Image* diffMap, const Image* faceMask,
+                       Image* portraitMask, Image* lowWeight, PairGhosts* out) {
+  const Image *norm = pair.normal, *low = pair.low;
+  const LumTorrent& lum = pair.levels;
   const int width = diffMap->width, height = diffMap->height;
   ImageGuard mask, core, high, dark, boxes, repairable, others;
   for (ImageGuard* image : {&mask, &core, &high, &dark, &boxes, &repairable, &others}) {
@@ -180,12 +180,12 @@ int SGR_BuildGhostMaps(const Image* diffMap, const Image* norm, const Image* low
   const Pictures pictures = {*norm, *low, *faceMask, lum};
   // By how much the normal frame is brighter where neither clips.
   const int contrast = MeanBelow(*norm, lum.highLevel) - MeanBelow(*low, lum.highMatch);
-  MarkLight(*norm, *low, scene, high.get(), dark.get());
+  MarkLight(*norm, *low, pair.scene, high.get(), dark.get());
   QHDR_TRY(Open(high.get(), 2));
   QHDR_TRY(Open(dark.get(), 2));
 
   // Regions whose widened boxes touch are one ghost.
-  const int margin = scale > 0 ? 16 / scale : 0;
+  constexpr int kMargin = 4;
   MaskRegions regions, highlights;
   QHDR_TRY(regions.Find(mask.get(), kMaxRegions));
   QHDR_TRY(highlights.Find(high.get(), kMaxHighlights));
@@ -193,8 +193,8 @@ int SGR_BuildGhostMaps(const Image* diffMap, const Image* norm, const Image* low
   for (const LabelRegion& region : regions) {
     const Rect box = Bounds(region);
     FillRect(boxes.get(),
-             {std::max(box.left - margin, 0), std::max(box.top - margin, 0),
-              std::min(box.right + margin, width), std::min(box.bottom + margin, height)},
+             {std::max(box.left - kMargin, 0), std::max(box.top - kMargin, 0),
+              std::min(box.right + kMargin, width), std::min(box.bottom + kMargin, height)},
              255);
   }
   QHDR_TRY(regions.Find(boxes.get(), kMaxRegions));
@@ -202,13 +202,14 @@ int SGR_BuildGhostMaps(const Image* diffMap, const Image* norm, const Image* low
   FillGray(repairable.get(), 0);
   FillGray(others.get(), 0);
   bool anyOther = false;
-  GhostRectCollector highRects(highGhosts, width, height), otherRects(otherGhosts, width, height);
+  GhostRectCollector highRects(&out->bright, width, height),
+      otherRects(&out->others, width, height);
   for (const LabelRegion& region : regions) {
     const Ghost ghost =
         Classify(Measure(regions, region, *core, pictures, {*high, *dark}, highlights),
                  width * height, contrast);
     (ghost == Ghost::kRepairable ? highRects : otherRects).Add(Bounds(region));
-    if (ghost == Ghost::kHopeless) *giveUp = 1;
+    if (ghost == Ghost::kHopeless) out->giveUp = true;
     if (ghost == Ghost::kOther) anyOther = true;
     if (ghost == Ghost::kRepairable || ghost == Ghost::kOther) {
       Image* painted = ghost == Ghost::kRepairable ? repairable.get() : others.get();

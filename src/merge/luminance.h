@@ -17,6 +17,14 @@ struct _tag_QHDR_LUMTORRENT {
 };
 using LumTorrent = _tag_QHDR_LUMTORRENT;
 
+// A normal and a low exposure of one scene.
+struct ExposurePair {
+  const Image* normal;
+  const Image* low;
+  LumTorrent levels;
+  int scene;  // scene type, 0 to 2
+};
+
 // Measures the record over a rectangle inside both images (null: all of `a`);
 // plane 0 is read, one byte a sample. Where B is black everywhere, darkLevel and
 // darkMean keep their values. `bits` is the depth of the statistics, 8 or more.

@@ -194,10 +194,9 @@ int MultiResolutionFusion(Image* const* frames, float* const* weights, int count
   return QHDR_OK;
 }
 
-int MultiResFusionY(void*, Image* const* frames, Image* out, const int32_t* roles, const Image*,
-                    const Image* zigzag) {
-  const Image& normal = *frames[roles[0]];
-  const Image& dark = *frames[roles[4]];
+int MultiResFusionY(const TwoLowExposures& frames, const Image* darkTrust, Image* out) {
+  const Image& normal = *frames.normal;
+  const Image& dark = *frames.dark;
   float normalTable[256];
   float darkTable[256];
   for (int v = 0; v < 256; ++v) {
@@ -216,10 +215,10 @@ int MultiResFusionY(void*, Image* const* frames, Image* out, const int32_t* role
       const int64_t row = int64_t{y} * normal.pitch[0];
       const uint8_t* normalLuma = Row<uint8_t>(normal, 0, y);
       const uint8_t* darkLuma = Row<uint8_t>(dark, 0, y);
-      const uint8_t* trust = Row<uint8_t>(*zigzag, 0, y);
-      float* normalWeight = weights[roles[0]] + row;
-      float* darkWeight = weights[roles[4]] + row;
-      float* darkestWeight = weights[roles[1]] + row;
+      const uint8_t* trust = Row<uint8_t>(*darkTrust, 0, y);
+      float* normalWeight = weights[0] + row;
+      float* darkWeight = weights[1] + row;
+      float* darkestWeight = weights[2] + row;
       for (int x = 0; x < normal.width; ++x) {
         const float a = normalTable[normalLuma[x]];
         const float b = darkTable[darkLuma[x]] * static_cast<float>(trust[x]) * (1.0f / 128);
@@ -232,5 +231,6 @@ int MultiResFusionY(void*, Image* const* frames, Image* out, const int32_t* role
       }
     }
   });
-  return MultiResolutionFusion(frames, weights, 3, 0, out, roles[0], true);
+  Image* const list[] = {frames.normal, frames.dark, frames.darkest};
+  return MultiResolutionFusion(list, weights, 3, 0, out, 0, true);
 }

@@ -6,18 +6,21 @@
 
 #include "image/image.h"
 
-// Fuse three NV12 or NV21 frames into `out`, luma first.
-//   frames    at least 2 x 2 pixels, all of one size, as are the masks
-//   roles     the engine's role table; roles 0, 4 and 1 are normal, darker, darkest
-//   ghostMap  0 to 128: how far the darkest frame may be used for chroma
-//   zigzag    0 to 128: how far the darker frame may be used
-//   portrait  0 to 255
-// The OpenCL handle isn't used. Return 0 or 4.
-[[nodiscard]] int MultiResFusionY(void* ocl, Image* const* frames, Image* out, const int32_t* roles,
-                                  const Image* ghostMap, const Image* zigzag);
-[[nodiscard]] int MultiResFusionUV(void* ocl, Image* const* frames, Image* out,
-                                   const int32_t* roles, const Image* ghostMap, const Image* zigzag,
-                                   const Image* portrait);
+// NV12 or NV21, of one size, at least 2 x 2 pixels.
+struct TwoLowExposures {
+  Image* normal;
+  Image* dark;
+  Image* darkest;
+};
+
+// Fuse three frames into `out`, luma first. All masks are as large.
+//   darkTrust, darkestTrust  0 to 128: how far each frame may be used
+//   portraits                0 to 255
+// Return 0 or 4.
+[[nodiscard]] int MultiResFusionY(const TwoLowExposures& frames, const Image* darkTrust,
+                                  Image* out);
+[[nodiscard]] int MultiResFusionUV(const TwoLowExposures& frames, const Image* darkTrust,
+                                   const Image* darkestTrust, const Image* portraits, Image* out);
 
 // Fuses the luma planes of `count` frames, at most four, into the output's.
 //   weights    a plane for each frame, with the frames' luma pitch as row length; they

@@ -41,11 +41,11 @@ Shares SceneShares(const Pixel& normal, const Pixel& dark, int uIndex) {
 
 }  // namespace
 
-int MultiResFusionUV(void*, Image* const* frames, Image* out, const int32_t* roles,
-                     const Image* ghostMap, const Image* zigzag, const Image* portrait) {
-  const Image& normal = *frames[roles[0]];
-  const Image& dark = *frames[roles[4]];
-  const Image& darkest = *frames[roles[1]];
+int MultiResFusionUV(const TwoLowExposures& frames, const Image* darkTrust,
+                     const Image* darkestTrust, const Image* portraits, Image* out) {
+  const Image& normal = *frames.normal;
+  const Image& dark = *frames.dark;
+  const Image& darkest = *frames.darkest;
   const int uIndex = normal.format == QVL_PAF_NV21 ? 1 : 0;
   const int width = out->width / 2;
   ForRowBands(out->height / 2, RowsPerBand(width), [&](int top, int bottom) {
@@ -63,12 +63,12 @@ int MultiResFusionUV(void*, Image* const* frames, Image* out, const int32_t* rol
 
         const Shares inside = PortraitShares(a.luma);
         const Shares outside = SceneShares(a, b, uIndex);
-        const int m = mask(*portrait);
+        const int m = mask(*portraits);
         const int share = (inside.normal * m + outside.normal * (255 - m) + 128) >> 8;
         const int darkShare = (inside.dark * m + outside.dark * (255 - m) + 128) >> 8;
         const int darkestShare = (outside.darkest * (255 - m) + 128) >> 8;
-        const int parts[] = {share, (darkShare * mask(*zigzag) + 64) >> 7,
-                             (darkestShare * mask(*ghostMap) + 64) >> 7};
+        const int parts[] = {share, (darkShare * mask(*darkTrust) + 64) >> 7,
+                             (darkestShare * mask(*darkestTrust) + 64) >> 7};
         const int sum = parts[0] + parts[1] + parts[2];
 
         int weight[] = {4096, 0, 0};

@@ -4,14 +4,17 @@
 #include <cstdlib>
 
 #include "image/box_filter.h"
-#include "image/convert.h"
 #include "image/crop.h"
+#include "image/format.h"
 #include "image/histogram.h"
 #include "merge/gray_ops.h"
 #include "merge/region_blend_colors.h"
 #include "merge/region_blend_crops.h"
 
 namespace {
+
+template <typename Sample>
+constexpr int kBits = sizeof(Sample) == 1 ? 8 : 10;
 
 RegionEdgeFlags FindBorder(const Image& frame, const Rect& rect) {
   return {rect.top == 0, rect.bottom == frame.height, rect.left == 0, rect.right == frame.width};
@@ -24,8 +27,9 @@ int MatchColors(const Image* src, const Image* ref, Image* dst, const Image* mas
 }
 
 template <typename Sample>
-int RepairNormal(const Image* normal, const Image* low, const Image* ghostMask,
-                 const Image* keepMask, Image* out, const Rect& rect, LumTorrent lum, int bits) {
+int RepairNormal(const ExposurePair& pair, const Image* ghostMask, const Image* keepMask,
+                 const Rect& rect, Image* out) {
+  const Image *normal = pair.normal, *low = pair.low;
   QHDR_TRY(CopyImageRect(out, nullptr, normal, &rect));
   ImageGuard lowCut, adjusted, ghostCut, keepCut;
   QHDR_TRY(CropImage(*low, rect, &lowCut));
@@ -35,8 +39,8 @@ int RepairNormal(const Image* normal, const Image* low, const Image* ghostMask,
 
   QHDR_TRY(MatchColors<Sample>(lowCut.get(), out, adjusted.get(), ghostCut.get()));
   if (sizeof(Sample) == 2) QHDR_TRY(BoxFilter(ghostCut.get(), nullptr, 4, nullptr));
-  return BlendNL_L<Sample>(out, lowCut.get(), adjusted.get(), ghostCut.get(), keepCut.get(), lum,
-                           bits, FindBorder(*normal, rect));
+  return BlendNL_L<Sample>(out, lowCut.get(), adjusted.get(), ghostCut.get(), keepCut.get(),
+                           pair.levels, kBits<Sample>, FindBorder(*normal, rect));
 }
 
 // Gives nearly neutral highlights most of their own luma back: the matched one would
@@ -69,8 +73,8 @@ int Brighten(const Image& low, const Image& normal, Image* out) {
 }
 
 template <typename Sample>
-int RepairLow(const Image* normal, const Image* low, const Image* ghostMask, Image* out,
-              const Rect& rect, LumTorrent lum, int scene, int bits) {
+int RepairLow(const ExposurePair& pair, const Image* ghostMask, const Rect& rect, Image* out) {
+  const Image *normal = pair.normal, *low = pair.low;
   constexpr bool kEightBit = sizeof(Sample) == 1;
   QHDR_TRY(CopyImageRect(out, nullptr, low, &rect));
   ImageGuard normalCut, adjusted, ghostCut, brightLow;
@@ -87,49 +91,23 @@ int RepairLow(const Image* normal, const Image* low, const Image* ghostMask, Ima
     Dilate(ghostCut.get(), 64);
     QHDR_TRY(BoxFilter(ghostCut.get(), nullptr, 64, nullptr));
   } else {
-    QHDR_TRY(MatchHist16Image(out, normalCut.get(), brightLow.get(), bits));
+    QHDR_TRY(MatchHist16Image(out, normalCut.get(), brightLow.get(), kBits<Sample>));
     QHDR_TRY(BoxFilter(ghostCut.get(), nullptr, 4, nullptr));
   }
   return BlendNL_N<Sample>(out, normalCut.get(), brightLow.get(), adjusted.get(), ghostCut.get(),
-                           lum, scene, bits, FindBorder(*normal, rect));
+                           pair.levels, pair.scene, kBits<Sample>, FindBorder(*normal, rect));
 }
 
 }  // namespace
 
-int High_BlendNormImgRect(const Image* normal, const Image* low, const Image* ghostMask, Image* out,
-                          Rect rect, LumTorrent lum) {
-  return RepairNormal<uint8_t>(normal, low, ghostMask, nullptr, out, rect, lum, 8);
+int High_BlendNormImgRect(const ExposurePair& pair, const Image* ghostMask, const Image* keepMask,
+                          const Rect& rect, Image* out) {
+  const auto repair = IsTenBitFrame(out->format) ? RepairNormal<uint16_t> : RepairNormal<uint8_t>;
+  return repair(pair, ghostMask, keepMask, rect, out);
 }
 
-int High_BlendNormImgRect_10Bit(const Image* normal, const Image* low, const Image* ghostMask,
-                                Image* out, Rect rect, LumTorrent lum, int bits) {
-  return RepairNormal<uint16_t>(normal, low, ghostMask, nullptr, out, rect, lum, bits);
-}
-
-int High_BlendNormImgRectMask(const Image* normal, const Image* low, const Image* ghostMask,
-                              const Image* keepMask, Image* out, Rect rect, LumTorrent lum) {
-  return RepairNormal<uint8_t>(normal, low, ghostMask, keepMask, out, rect, lum, 8);
-}
-
-int High_BlendNormImgRectMask_10Bit(const Image* normal, const Image* low, const Image* ghostMask,
-                                    const Image* keepMask, Image* out, Rect rect, LumTorrent lum,
-                                    int bits) {
-  return RepairNormal<uint16_t>(normal, low, ghostMask, keepMask, out, rect, lum, bits);
-}
-
-int NoHigh_BlendLowImgRect(const Image* normal, const Image* low, const Image* ghostMask,
-                           Image* out, Rect rect, LumTorrent lum, int scene) {
-  return RepairLow<uint8_t>(normal, low, ghostMask, out, rect, lum, scene, 8);
-}
-
-int NoHigh_BlendLowImgRect_10Bit(const Image* normal, const Image* low, const Image* ghostMask,
-                                 Image* out, Rect rect, LumTorrent lum, int scene, int bits) {
-  return RepairLow<uint16_t>(normal, low, ghostMask, out, rect, lum, scene, bits);
-}
-
-int ConvertAndCalcHist3(const Image* yuv, Image* bgr, uint32_t histB[256], uint32_t histG[256],
-                        uint32_t histR[256]) {
-  YUV444ToBGR24(yuv, bgr);
-  CalcHist3(bgr->plane[0], bgr->width, bgr->height, bgr->pitch[0], histB, histG, histR, 1);
-  return QHDR_OK;
+int NoHigh_BlendLowImgRect(const ExposurePair& pair, const Image* ghostMask, const Rect& rect,
+                           Image* out) {
+  const auto repair = IsTenBitFrame(out->format) ? RepairLow<uint16_t> : RepairLow<uint8_t>;
+  return repair(pair, ghostMask, rect, out);
 }

@@ -5,10 +5,9 @@
 // the image back is harmless after a failure too. Frames and masks are only read;
 // tasks for several rectangles may run at once. Each returns 0, 4 or the code of
 // a failed step.
-//   normal, low  0x801 or 0x802, 0xF02 for the _10Bit forms, with even sides
-//   ghostMask    as large as the frames; plane 0 counts
-//   rect         edges on even pixels, at least 32 x 32
-//   bits         sample depth, 10
+//   pair       0x801, 0x802 or 0xF02, with even sides
+//   ghostMask  as large as the frames; plane 0 counts
+//   rect       edges on even pixels, at least 32 x 32
 #pragma once
 
 #include <cstdint>
@@ -16,31 +15,11 @@
 #include "image/image.h"
 #include "merge/luminance.h"
 
-// Repair the normal frame from the low one.
-[[nodiscard]] int High_BlendNormImgRect(const Image* normal, const Image* low,
-                                        const Image* ghostMask, Image* out, Rect rect,
-                                        LumTorrent lum);
-[[nodiscard]] int High_BlendNormImgRect_10Bit(const Image* normal, const Image* low,
-                                              const Image* ghostMask, Image* out, Rect rect,
-                                              LumTorrent lum, int bits);
+// Repairs the normal frame from the low one, but leaves it alone where `keepMask` (gray, as
+// large as the frames, or null) is bright.
+[[nodiscard]] int High_BlendNormImgRect(const ExposurePair& pair, const Image* ghostMask,
+                                        const Image* keepMask, const Rect& rect, Image* out);
 
-// The same, leaving the normal frame alone where `keepMask` (gray, as large as the
-// frames) is bright.
-[[nodiscard]] int High_BlendNormImgRectMask(const Image* normal, const Image* low,
-                                            const Image* ghostMask, const Image* keepMask,
-                                            Image* out, Rect rect, LumTorrent lum);
-[[nodiscard]] int High_BlendNormImgRectMask_10Bit(const Image* normal, const Image* low,
-                                                  const Image* ghostMask, const Image* keepMask,
-                                                  Image* out, Rect rect, LumTorrent lum, int bits);
-
-// Repair the low frame from the normal one. `scene` is the scene type, 0 to 2.
-[[nodiscard]] int NoHigh_BlendLowImgRect(const Image* normal, const Image* low,
-                                         const Image* ghostMask, Image* out, Rect rect,
-                                         LumTorrent lum, int scene);
-[[nodiscard]] int NoHigh_BlendLowImgRect_10Bit(const Image* normal, const Image* low,
-                                               const Image* ghostMask, Image* out, Rect rect,
-                                               LumTorrent lum, int scene, int bits);
-
-// Converts a 0x604 image to 0x201 and counts its three channels. Returns 0.
-int ConvertAndCalcHist3(const Image* yuv, Image* bgr, uint32_t histB[256], uint32_t histG[256],
-                        uint32_t histR[256]);
+// Repairs the low frame from the normal one.
+[[nodiscard]] int NoHigh_BlendLowImgRect(const ExposurePair& pair, const Image* ghostMask,
+                                         const Rect& rect, Image* out);

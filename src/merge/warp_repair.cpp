@@ -134,7 +134,7 @@ int ReduceOffsetMask(Image* diff, const int32_t* offX, const int32_t* offY, int 
 }
 
 int HighGhostBlend(const Image* a, Image* b, const Image* c, Image* d, Image* e, const Image* mask,
-                   const uint8_t lut[256], const int32_t*, const int32_t*, int) {
+                   const uint8_t lut[256]) {
   ImageGuard weights;
   QHDR_TRY(CreateImage(weights.out(), a->width, a->height, QVL_PAF_GRAY));
   // In highlights the matched brightness is a better guess than the matched colours.

@@ -31,14 +31,9 @@
 //   d     the low frame's crop; receives b where the two differ
 //   e     the second normal frame's crop; receives a there
 //   lut   maps the low frame's levels onto the normal one's
-// The motion behind d and e plays no part. Returns 0, 4 or the code of a failed
-// step.
+// Returns 0, 4 or the code of a failed step.
 [[nodiscard]] int HighGhostBlend(const Image* a, Image* b, const Image* c, Image* d, Image* e,
-                                 const Image* mask, const uint8_t lut[256], const int32_t* offX,
-                                 const int32_t* offY, int block);
+                                 const Image* mask, const uint8_t lut[256]);
 
 // Mixes src's luma into dst where the mask is bright. Returns 0.
 [[nodiscard]] int MaskLutBlend(const Image* src, Image* dst, const Image* mask);
-
-// Runs after the region blend; there is nothing to do so far. Returns 0.
-[[nodiscard]] inline int PostRegionBlendHook(Image*) { return QHDR_OK; }

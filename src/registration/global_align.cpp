@@ -82,37 +82,30 @@ int WarpOntoReference(Image* frame, Image* output, const GlobalTransform& transf
 
 }  // namespace
 
-int GlobalAlignTask(const Image* reference, Image* frame, Image* output, int meanReference,
-                    int meanFrame, const uint32_t histReference[256], const uint32_t histFrame[256],
-                    GlobalTransform* transform, int32_t* alignFailed, Rect* valid) {
+int GlobalAlignTask(const Image* reference, Image* frame, Image* output, LumaStatistics ofReference,
+                    LumaStatistics ofFrame, GlobalAlignment* out) {
   {
     ImageGuard matched;
     const Image* from = reference;
     const Image* to = frame;
-    QHDR_TRY(MatchPairBrightness(&from, &to, {meanReference, histReference}, {meanFrame, histFrame},
-                                 matched.out()));
+    QHDR_TRY(MatchPairBrightness(&from, &to, ofReference, ofFrame, matched.out()));
     bool found;
-    QHDR_TRY(EstimateTransform(*from, *to, transform, &found));
-    if (!found) *alignFailed = 1;
+    QHDR_TRY(EstimateTransform(*from, *to, &out->transform, &found));
+    out->failed = !found;
   }
   if (!output) return QHDR_OK;
 
-  Rect covered;
-  QHDR_TRY(WarpOntoReference(frame, output, *transform, &covered));
-  if (20 * Width(covered) < 19 * reference->width ||
-      20 * Height(covered) < 19 * reference->height) {
-    *alignFailed = 1;
+  QHDR_TRY(WarpOntoReference(frame, output, out->transform, &out->valid));
+  if (20 * Width(out->valid) < 19 * reference->width ||
+      20 * Height(out->valid) < 19 * reference->height) {
+    out->failed = true;
   }
-  if (valid) *valid = covered;
   return QHDR_OK;
 }
 
-int FeatureGlobalAlign(const Image* reference, Image* frame, Image* output,
-                       GlobalTransform* transform, int32_t* alignFailed) {
+int FeatureGlobalAlign(const Image* reference, Image* frame, Image* output, GlobalAlignment* out) {
   bool found;
-  QHDR_TRY(EstimateTransform(*reference, *frame, transform, &found));
-  if (!found && alignFailed) *alignFailed = 1;
-  if (!output) return QHDR_OK;
-  Rect covered;
-  return WarpOntoReference(frame, output, *transform, &covered);
+  QHDR_TRY(EstimateTransform(*reference, *frame, &out->transform, &found));
+  out->failed = !found;
+  return output ? WarpOntoReference(frame, output, out->transform, &out->valid) : QHDR_OK;
 }

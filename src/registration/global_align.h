@@ -7,25 +7,28 @@
 
 #include <cstdint>
 
+#include "image/histogram.h"
 #include "image/image.h"
 #include "registration/transform.h"
 
+// How a frame lies against the reference.
+struct GlobalAlignment {
+  GlobalTransform transform;
+  bool failed = false;  // no transform was found, or the frames share too little
+  Rect valid = {};      // the part of the warped frame that holds picture
+};
+
 // Aligns two frames whose exposures may differ, and warps the frame onto the
 // reference.
-//   output       receives the frame as the reference sees it; may be the frame, or
-//                null for no warp
-//   mean..., hist...  statistics of the images' luma
-//   alignFailed  set to 1, and otherwise left alone, when no transform was found
-//                (it is the identity then) or when the warped frame covers less than
-//                95% of the reference's width or height (the transform stands)
-//   valid        unless null, receives the part of the output that the frame covers
-// Returns 0, or 4 with transform and output undefined.
+//   output  receives the frame as the reference sees it; may be the frame, or
+//           null for no warp
+//   out     keeps the identity when no transform was found. It has also failed when
+//           the warped frame covers less than 95% of the reference's width or height.
+// Returns 0, or 4 with *out and output undefined.
 [[nodiscard]] int GlobalAlignTask(const Image* reference, Image* frame, Image* output,
-                                  int meanReference, int meanFrame,
-                                  const uint32_t histReference[256], const uint32_t histFrame[256],
-                                  GlobalTransform* transform, int32_t* alignFailed, Rect* valid);
+                                  LumaStatistics ofReference, LumaStatistics ofFrame,
+                                  GlobalAlignment* out);
 
-// The same for images of equal brightness, whatever the frame covers. alignFailed
-// may be null.
+// The same for images of equal brightness, whatever the frame covers.
 [[nodiscard]] int FeatureGlobalAlign(const Image* reference, Image* frame, Image* output,
-                                     GlobalTransform* transform, int32_t* alignFailed);
+                                     GlobalAlignment* out);

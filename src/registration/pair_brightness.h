@@ -4,13 +4,8 @@
 
 #include <cstdint>
 
+#include "image/histogram.h"
 #include "image/image.h"
-
-// What a frame's luma looks like as a whole.
-struct LumaStatistics {
-  int mean;
-  const uint32_t* histogram;  // 256 counts
-};
 
 // Points the darker of *ref and *frame (the frame, when their means are equal) to
 // *matched, a gray copy of its luma with the distribution of the other. Both have

@@ -99,19 +99,16 @@ int PatchFlowLevels(FlowLevels& levels, int count, bool robust) {
 
 }  // namespace
 
-int LocalAlignTask(const Image* ref, const Image* frame, int meanRef, int meanFrame,
-                   const uint32_t histRef[256], const uint32_t histFrame[256], int32_t* offX,
-                   int32_t* offY, int blockSize) {
-  if (blockSize != kBlockSize) return QHDR_ERR_UNSUPPORTED;
+int LocalAlignTask(const Image* ref, const Image* frame, LumaStatistics ofRef,
+                   LumaStatistics ofFrame, int32_t* offX, int32_t* offY) {
   // The maps may hold the motion that the frame was already warped by.
   const size_t blocks = size_t(OffsetMapSize(ref->width)) * OffsetMapSize(ref->height);
   std::fill_n(offX, blocks, 0);
   std::fill_n(offY, blocks, 0);
 
   ImageGuard matched;
-  QHDR_TRY(
-      MatchPairBrightness(&ref, &frame, {meanRef, histRef}, {meanFrame, histFrame}, matched.out()));
-  return CalcPatchFlow(ref, frame, offX, offY, blockSize, 1, 7);
+  QHDR_TRY(MatchPairBrightness(&ref, &frame, ofRef, ofFrame, matched.out()));
+  return CalcPatchFlow(ref, frame, offX, offY, kBlockSize, 1, 7);
 }
 
 int CalcPatchFlow(const Image* ref, const Image* cur, int32_t* offX, int32_t* offY, int blockSize,

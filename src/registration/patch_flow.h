@@ -7,22 +7,22 @@
 
 #include <cstdint>
 
+#include "image/histogram.h"
 #include "image/image.h"
 
 // Aligns two frames whose exposures may differ, after bringing them to one
 // brightness.
-//   ref, frame     8-bit luma in plane 0, equally large, at least 32 x 32
-//   mean..., hist...  statistics of the two frames' luma; those of scaled copies do
-//   offX, offY     all 0 (no motion) when the alignment fails
-// Returns 0, 3 (block size other than 16, maps untouched; or frames too small) or 4.
-[[nodiscard]] int LocalAlignTask(const Image* ref, const Image* frame, int meanRef, int meanFrame,
-                                 const uint32_t histRef[256], const uint32_t histFrame[256],
-                                 int32_t* offX, int32_t* offY, int blockSize);
+//   ref, frame      8-bit luma in plane 0, equally large, at least 32 x 32
+//   ofRef, ofFrame  of the two frames, or of scaled copies
+//   offX, offY      all 0 (no motion) when the alignment fails
+// Returns 0, 3 (frames too small) or 4.
+[[nodiscard]] int LocalAlignTask(const Image* ref, const Image* frame, LumaStatistics ofRef,
+                                 LumaStatistics ofFrame, int32_t* offX, int32_t* offY);
 
 // The same for frames of equal brightness.
 //   robust  0 compares patches by their squared differences around the mean; other
 //           values take the search that copes with clipped areas and still scenes
 //   levels  how often the frames are halved, 2 to 9; fewer when they are small
-// Returns 0, or 3 or 4 as above with the maps untouched.
+// Returns 0, or with the maps untouched 3 (also for block sizes other than 16) or 4.
 [[nodiscard]] int CalcPatchFlow(const Image* ref, const Image* cur, int32_t* offX, int32_t* offY,
                                 int blockSize, int robust, int levels);

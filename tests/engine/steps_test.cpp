@@ -123,11 +123,11 @@ TEST(Finish10Bit, CropsWhatTheFramesDoNotShare) {
   Burst burst(kWidth, kHeight, QVL_PAF_P010_MSB, {0, -1, 1, 0});
   PreparedRun run(&burst, 3, 10);
   for (int y = 0; y < kHeight; ++y) {
-    std::fill_n(Row<uint16_t>(*run->output, 1, y / 2), kWidth, 512);
+    std::fill_n(Row<uint16_t>(*run->output.image, 1, y / 2), kWidth, 512);
     for (int x = 0; x < kWidth; ++x) {
       // A bright frame around the picture, 12 pixels wide at the right and the bottom.
       const bool border = x >= kWidth - 12 || y >= kHeight - 12;
-      Row<uint16_t>(*run->output, 0, y)[x] = border ? 1023 : 300 + x % 32;
+      Row<uint16_t>(*run->output.image, 0, y)[x] = border ? 1023 : 300 + x % 32;
     }
   }
   const int blocks = OffsetMapSize(kWidth) * OffsetMapSize(kHeight);

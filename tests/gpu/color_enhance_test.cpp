@@ -20,12 +20,12 @@ TEST_P(ColorEnhance, DarkensOnlyColoursThatClip) {
   GpuFrame out = Frame(content), low = Frame(dark);
 
   // In scenes of type 1 only red is looked after.
-  ASSERT_EQ(0, EnhanceBlueSkyGpu(handle, out.get(), out.fd(), low.get(), 1));
+  ASSERT_EQ(0, EnhanceBlueSkyGpu(handle, out, low.get(), 1));
   TestImage result(kWidth, kHeight, QVL_PAF_NV12);
   ASSERT_EQ(0, CopyImage(result.get(), out.get()));
   EXPECT_GE(result.bytes(0).at(80, 10), 239);
 
-  ASSERT_EQ(0, EnhanceBlueSkyGpu(handle, out.get(), out.fd(), low.get(), 0));
+  ASSERT_EQ(0, EnhanceBlueSkyGpu(handle, out, low.get(), 0));
   ASSERT_EQ(0, CopyImage(result.get(), out.get()));
   // B = 240 + 1.772 * 32 = 297 is brought to 255.
   EXPECT_NEAR(240 * 255 / 297, result.bytes(0).at(80, 10), 3);

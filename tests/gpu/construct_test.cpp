@@ -34,10 +34,10 @@ TEST_P(Construct, EnlargedPlanesEqualTheHosts) {
 
 TEST_P(Construct, FramesAreRecolouredAndMixedAsOnTheHost) {
   constexpr int kWidth = 70, kHeight = 46;
-  uint8_t tables[3][256];
+  ChannelLuts tables;
   Noise noise(7);
-  for (auto& table : tables) {
-    for (uint8_t& entry : table) entry = noise.Below(256);
+  for (auto* table : {tables.b, tables.g, tables.r}) {
+    for (int i = 0; i < 256; ++i) table[i] = noise.Below(256);
   }
   for (const uint32_t format : {QVL_PAF_NV12, QVL_PAF_NV21}) {
     TestImage reference(kWidth, kHeight, format), other(kWidth, kHeight, format),
@@ -49,14 +49,13 @@ TEST_P(Construct, FramesAreRecolouredAndMixedAsOnTheHost) {
     GpuFrame gpuReference = Frame(reference), gpuOther = Frame(other), gpuTarget = Work(target),
              gpuMask = Work(mask), gpuSmallMask = Work(smallMask);
 
-    ASSERT_EQ(0, AdjustNVByBGRLuts(reference.get(), target.get(), tables[0], tables[1], tables[2]));
+    ASSERT_EQ(0, AdjustNVByBGRLuts(reference.get(), target.get(), tables.b, tables.g, tables.r));
     ScaleCopyPlane(mask->plane[0], kWidth, kHeight, mask->pitch[0], smallMask->plane[0], 18, 12,
                    smallMask->pitch[0], nullptr, 2);
     BlendByWeight(other.get(), target.get(), mask.get());
 
-    ASSERT_EQ(0, GpuConstructImg(handle, gpuReference.get(), gpuReference.fd(), gpuTarget.get(),
-                                 gpuOther.get(), gpuOther.fd(), gpuSmallMask.get(), gpuMask.get(),
-                                 tables[0], tables[1], tables[2], 2));
+    ASSERT_EQ(0, GpuConstructImg(handle, gpuReference, gpuOther, tables, gpuSmallMask.get(),
+                                 gpuTarget.get(), gpuMask.get()));
     EXPECT_TRUE(SameImages(target, gpuTarget));
     EXPECT_TRUE(SameImages(other, gpuOther));
   }
@@ -74,8 +73,7 @@ TEST_P(Construct, MaskTakesTheBrightestLumaAround) {
             0);
   mask.Fill(
       [&](int, int x, int y) { return mask.bytes(0).at(x, y) ? frame.bytes(0).at(x, y) : 0; });
-  ASSERT_EQ(
-      0, GpuZigzagMask(handle, gpuMask.get(), gpuFrame.get(), gpuFrame.fd(), gpuWork.get(), true));
+  ASSERT_EQ(0, GpuZigzagMask(handle, gpuMask.get(), gpuFrame, gpuWork.get(), true));
   EXPECT_TRUE(SameImages(mask, gpuMask));
 }
 
@@ -84,18 +82,15 @@ TEST_P(Construct, RefusesWhatItCannotTake) {
       mask(32, 16, QVL_PAF_GRAY), narrow(31, 16, QVL_PAF_GRAY);
   GpuFrame gpuFrame = Frame(frame), gpuPlanar = Work(planar), gpuMask = Work(mask),
            gpuNarrow = Work(narrow), work = Work(mask), target = Work(frame);
-  const uint8_t table[256] = {};
+  const ChannelLuts tables = {};
   Driver().launches = 0;
   EXPECT_EQ(kUnsupported, GpuCopyRect(handle, gpuMask->plane[0], 32, 16, 32, work->plane[0], 8, 4,
                                       32, nullptr, 3));
-  EXPECT_EQ(kUnsupported, GpuZigzagMask(handle, gpuNarrow.get(), gpuFrame.get(), gpuFrame.fd(),
-                                        work.get(), true));
-  EXPECT_EQ(kUnsupported,
-            GpuConstructImg(handle, gpuPlanar.get(), 0, target.get(), gpuFrame.get(), gpuFrame.fd(),
-                            work.get(), gpuMask.get(), table, table, table, 2));
-  EXPECT_EQ(kUnsupported,
-            GpuConstructImg(handle, gpuFrame.get(), gpuFrame.fd(), target.get(), gpuFrame.get(),
-                            gpuFrame.fd(), work.get(), gpuNarrow.get(), table, table, table, 2));
+  EXPECT_EQ(kUnsupported, GpuZigzagMask(handle, gpuNarrow.get(), gpuFrame, work.get(), true));
+  EXPECT_EQ(kUnsupported, GpuConstructImg(handle, gpuPlanar, gpuFrame, tables, work.get(),
+                                          target.get(), gpuMask.get()));
+  EXPECT_EQ(kUnsupported, GpuConstructImg(handle, gpuFrame, gpuFrame, tables, work.get(),
+                                          target.get(), gpuNarrow.get()));
   EXPECT_EQ(0, Driver().launches);
 }
 

@@ -24,7 +24,6 @@ class GpuBurst {
     for (int i = 0; i < 3; ++i) {
       frame[i] = std::make_unique<GpuFrame>(cameraBuffers, blank);
       map[i] = std::make_unique<GpuFrame>(false, small.Fill([](int, int, int) { return 128; }));
-      fds[i] = frame[i]->fd();
     }
     out = std::make_unique<GpuFrame>(cameraBuffers, blank);
     portrait = std::make_unique<GpuFrame>(false, small.Fill([](int, int, int) { return 0; }));
@@ -33,26 +32,24 @@ class GpuBurst {
 
   template <typename Context>
   Context Create(OCLHandle* handle, int mode, int sceneType = 0) {
-    Image* const frames[] = {frame[0]->get(), frame[1]->get(), frame[2]->get()};
-    Image* const maps[] = {map[0]->get(), map[1]->get(), map[2]->get()};
-    Context ctx;
-    if constexpr (std::is_same_v<Context, GpuContext>) {
-      ctx.reset(CreateGpuFusionContext(handle, frames, fds, out->get(), out->fd(), maps, 2, 0,
-                                       bitDepth, mode, sceneType));
-    } else {
-      ctx.reset(
-          CreateFusionContext(nullptr, frames, out->get(), maps, 2, 0, bitDepth, mode, sceneType));
-    }
-    if (!ctx) return ctx;
-    ctx->refMapImage = portrait->get();
-    ctx->maskImage = zigzag->get();
     const int64_t params[7] = {0, 20, 40, 0, 0, 0, -30};
-    std::copy_n(params, 7, ctx->params);
-    return ctx;
+    const FusionInput input = {.mode = mode,
+                               .bitDepth = bitDepth,
+                               .sceneType = sceneType,
+                               .frames = {*frame[0], *frame[1], *frame[2]},
+                               .weightMaps = {map[0]->get(), map[1]->get(), map[2]->get()},
+                               .out = *out,
+                               .portraits = portrait->get(),
+                               .clippedEdges = zigzag->get(),
+                               .params = params};
+    if constexpr (std::is_same_v<Context, GpuContext>) {
+      return Context(CreateGpuFusionContext(handle, input));
+    } else {
+      return Context(CreateFusionContext(input));
+    }
   }
 
   std::unique_ptr<GpuFrame> frame[3], map[3], out, portrait, zigzag;
-  uint32_t fds[3];
   int bitDepth;
 };
 

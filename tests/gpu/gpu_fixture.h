@@ -70,6 +70,7 @@ class GpuFrame {
 
   Image* get() { return image_; }
   Image* operator->() { return image_; }
+  operator FrameBuffer() const { return {image_, fd()}; }
   int fd() const { return buffer_.fd; }
 
  private:

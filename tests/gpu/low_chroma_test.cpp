@@ -39,14 +39,8 @@ TEST_P(LowChroma, TakesTheFrameThatShowsTheColour) {
     TestImage map(kWidth, kHeight, QVL_PAF_GRAY);
     GpuFrame ghost = Work(map.Fill([&](int, int, int) { return c.ghost; }));
     GpuFrame face = Work(map.Fill([&](int, int, int) { return c.face; }));
-
-    // In another order than the roles.
-    Image* const frames[] = {over.get(), norm.get(), low.get()};
-    const uint32_t fds[] = {uint32_t(over.fd()), uint32_t(norm.fd()), uint32_t(low.fd())};
-    const int32_t roles[] = {1, 2, 0};
-    ASSERT_EQ(
-        0, GpuLowUVAdjust(handle, frames, fds, out.get(), out.fd(), roles,
-                          c.ghost < 0 ? nullptr : ghost.get(), c.face < 0 ? nullptr : face.get()));
+    ASSERT_EQ(0, GpuLowUVAdjust(handle, {norm, low, over}, out, c.ghost < 0 ? nullptr : ghost.get(),
+                                c.face < 0 ? nullptr : face.get()));
     EXPECT_TRUE(SameImages(*frame(c.low, c.chroma), out)) << c.name;
   }
 }
@@ -54,10 +48,7 @@ TEST_P(LowChroma, TakesTheFrameThatShowsTheColour) {
 TEST_P(LowChroma, NeedsTheFusionsWorkPlanes) {
   TestImage image(32, 16, QVL_PAF_NV12);
   GpuFrame frame = Frame(image);
-  Image* const frames[] = {frame.get(), frame.get(), frame.get()};
-  const uint32_t fds[3] = {};
-  const int32_t roles[] = {0, 1, 2};
-  EXPECT_EQ(4, GpuLowUVAdjust(handle, frames, fds, frame.get(), 0, roles, nullptr, nullptr));
+  EXPECT_EQ(4, GpuLowUVAdjust(handle, {frame, frame, frame}, frame, nullptr, nullptr));
 }
 
 }  // namespace

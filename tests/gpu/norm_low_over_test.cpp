@@ -8,7 +8,7 @@ namespace {
 
 constexpr int kWidth = 322, kHeight = 242;
 
-// The frames and masks of one fusion. Frames stand in another order than their roles.
+// The frames and masks of one fusion.
 class Exposures {
  public:
   explicit Exposures(const TestDevice& device) {
@@ -25,12 +25,12 @@ class Exposures {
   }
 
   int Fuse(OCLHandle* handle, int faceCount = 0) {
-    Image* const frames[] = {over->get(), norm->get(), low->get(), brightLow->get(), zigzag->get()};
-    const uint32_t fds[] = {uint32_t(over->fd()), uint32_t(norm->fd()), uint32_t(low->fd()), 0, 0};
-    const int32_t roles[11] = {1, 2, 0, 0, 0, 0, 0, 3, 4};
-    const QHDR_FACE faces = {faceCount, nullptr, nullptr};
-    return GpuFusionNormLowOver(handle, frames, fds, out->get(), out->fd(), roles, ghost->get(),
-                                &faces, portrait->get());
+    return GpuFusionNormLowOver(handle, {*norm, *low, *over},
+                                {.brightLow = brightLow->get(),
+                                 .clippedEdges = zigzag->get(),
+                                 .trust = ghost->get(),
+                                 .portraits = faceCount > 0 ? portrait->get() : nullptr},
+                                *out);
   }
 
   std::unique_ptr<GpuFrame> norm, low, over, out, brightLow, zigzag, ghost, portrait;

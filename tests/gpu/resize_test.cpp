@@ -1,5 +1,3 @@
-#include <array>
-
 #include "gpu/gpu_brighten.h"
 #include "gpu/gpu_resize.h"
 #include "gpu_fixture.h"
@@ -9,8 +7,6 @@ namespace {
 
 class Resize : public GpuStage {};
 INSTANTIATE_TEST_SUITE_P(, Resize, testing::ValuesIn(kTestDevices), DeviceName);
-
-using Corners = std::array<int32_t, 4>;
 
 // A picture whose every sample tells its place.
 TestImage& FillPlaces(TestImage& image) {
@@ -23,7 +19,7 @@ TestImage& FillPlaces(TestImage& image) {
 TEST_P(Resize, CropFillsTheFrame) {
   constexpr int kWidth = 160, kHeight = 96;
   struct Case {
-    Corners given, used;
+    Rect given, used;
   };
   const Case cases[] = {
       {{-8, -8, 500, 400}, {0, 0, 160, 96}},  // the whole frame
@@ -35,16 +31,17 @@ TEST_P(Resize, CropFillsTheFrame) {
   TestImage frame(kWidth, kHeight, QVL_PAF_NV12), out(kWidth, kHeight, QVL_PAF_NV12);
   GpuFrame src = Frame(FillPlaces(frame)), dst = Frame(out);
   for (const Case& c : cases) {
-    Corners rect = c.given;
-    ASSERT_EQ(0, GpuCropResize(handle, src.get(), src.fd(), dst.get(), dst.fd(), rect.data()));
-    ASSERT_EQ(c.used, rect);
+    Rect rect = c.given;
+    ASSERT_EQ(0, GpuCropResize(handle, src, dst, &rect));
+    ASSERT_TRUE(rect.left == c.used.left && rect.top == c.used.top && rect.right == c.used.right &&
+                rect.bottom == c.used.bottom);
     ASSERT_EQ(0, CopyImage(out.get(), dst.get()));
-    const double scaleX = double(rect[2] - rect[0]) / kWidth;
-    const double scaleY = double(rect[3] - rect[1]) / kHeight;
+    const double scaleX = double(Width(rect)) / kWidth;
+    const double scaleY = double(Height(rect)) / kHeight;
     for (int y = 0; y < kHeight; y += 5) {
       for (int x = 0; x < kWidth; x += 7) {
-        const double fromX = rect[0] + (x + 0.5) * scaleX - 0.5;
-        const double fromY = rect[1] + (y + 0.5) * scaleY - 0.5;
+        const double fromX = rect.left + (x + 0.5) * scaleX - 0.5;
+        const double fromY = rect.top + (y + 0.5) * scaleY - 0.5;
         ASSERT_NEAR(40 + fromX / 2 + fromY, out.bytes(0).at(x, y), 1.1) << x << ", " << y;
         ASSERT_NEAR(50 + fromX / 2, out.bytes(1).at(x & ~1, y / 2), 1.2) << x << ", " << y;
         ASSERT_NEAR(50 + fromY, out.bytes(1).at(x | 1, y / 2), 2.5) << x << ", " << y;
@@ -57,8 +54,8 @@ TEST_P(Resize, EmptyCropIsRefused) {
   TestImage frame(32, 16, QVL_PAF_NV12);
   frame.FillNoise(1, 256);
   GpuFrame src = Frame(frame), dst = Frame(frame);
-  for (Corners rect : {Corners{8, 8, 8, 12}, Corners{20, 4, 10, 12}, Corners{0, 0, 32, 3}}) {
-    EXPECT_EQ(2, GpuCropResize(handle, src.get(), src.fd(), dst.get(), dst.fd(), rect.data()));
+  for (Rect rect : {Rect{8, 8, 8, 12}, Rect{20, 4, 10, 12}, Rect{0, 0, 32, 3}}) {
+    EXPECT_EQ(2, GpuCropResize(handle, src, dst, &rect));
   }
   EXPECT_TRUE(SameImages(frame, dst));
 }
@@ -77,7 +74,7 @@ TEST_P(Resize, EnlargedPlaneIsTakenOffTheLuma) {
   TestPlane<uint8_t>& luma = frame.bytes(0);
   luma.Fill([&](int x, int y) { return std::max(luma.at(x, y) - large.at(x, y), 0); });
 
-  ASSERT_EQ(0, GpuScaleIntoNV(handle, gpuDelta.get(), gpuFrame.get(), gpuFrame.fd()));
+  ASSERT_EQ(0, GpuScaleIntoNV(handle, gpuDelta.get(), gpuFrame));
   EXPECT_TRUE(SameImages(frame, gpuFrame));
 }
 
@@ -89,8 +86,8 @@ TEST_P(Resize, BrightenedLumaIsRoundedAndClamped) {
   low.FillNoise(2, 256);
   GpuFrame gpuOver = Frame(over), gpuLow = Frame(low), outOver = Work(brightOver),
            outLow = Work(brightLow);
-  ASSERT_EQ(0, GpuBrightenLowOverY(handle, gpuOver.get(), gpuOver.fd(), outOver.get(), gpuLow.get(),
-                                   gpuLow.fd(), outLow.get(), 128, 401, 8));
+  ASSERT_EQ(0, GpuBrightenLowOverY(handle, {gpuOver, outOver.get(), 128},
+                                   {gpuLow, outLow.get(), 401}, 8));
   brightOver.Fill([&](int, int x, int y) { return (over.bytes(0).at(x, y) + 1) / 2; });
   brightLow.Fill(
       [&](int, int x, int y) { return std::min((low.bytes(0).at(x, y) * 401 + 128) / 256, 255); });

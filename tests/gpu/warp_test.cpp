@@ -21,9 +21,8 @@ TEST_P(Warp, EqualsTheHosts) {
       GpuFrame source = Frame(frame), target = Work(warped);
       ASSERT_EQ(0, WarpByMotionField(frame.get(), warped.get(), offX.data(), offY.data(), block,
                                      nullptr));
-      ASSERT_EQ(0, GpuWarpByMotionField(handle, source.get(), source.fd(),
-                                        inPlace ? nullptr : target.get(), offX.data(), offY.data(),
-                                        block));
+      ASSERT_EQ(0, GpuWarpByMotionField(handle, source, inPlace ? nullptr : target.get(),
+                                        offX.data(), offY.data(), block));
       EXPECT_TRUE(SameImages(warped, source)) << "blocks of " << block;
       if (!inPlace) {
         EXPECT_TRUE(SameImages(warped, target)) << "blocks of " << block;
@@ -39,12 +38,10 @@ TEST_P(Warp, RefusesWhatItCannotTake) {
   frame.FillNoise(1, 256);
   GpuFrame source = Frame(frame), deepSource = Work(deep), target = Work(small);
   for (const int block : {0, -16, 24, 512}) {
-    EXPECT_EQ(3, GpuWarpByMotionField(handle, source.get(), source.fd(), nullptr, offsets, offsets,
-                                      block));
+    EXPECT_EQ(3, GpuWarpByMotionField(handle, source, nullptr, offsets, offsets, block));
   }
-  EXPECT_EQ(3, GpuWarpByMotionField(handle, deepSource.get(), 0, nullptr, offsets, offsets, 16));
-  EXPECT_EQ(-99, GpuWarpByMotionField(handle, source.get(), source.fd(), target.get(), offsets,
-                                      offsets, 16));
+  EXPECT_EQ(3, GpuWarpByMotionField(handle, deepSource, nullptr, offsets, offsets, 16));
+  EXPECT_EQ(-99, GpuWarpByMotionField(handle, source, target.get(), offsets, offsets, 16));
   EXPECT_TRUE(SameImages(frame, source));
 }
 

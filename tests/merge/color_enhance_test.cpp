@@ -35,7 +35,7 @@ TEST(EnhanceBlueSky, BringsBrightColoursBackIntoRange) {
     FillPatch(&frame, c.luma, c.u, c.v);
     FillPatch(&before, c.luma, c.u, c.v);
     ref.Fill([&](int, int, int) { return c.ref; });
-    ASSERT_EQ(EnhanceBlueSky(nullptr, frame.get(), ref.get(), 10), QHDR_OK);
+    ASSERT_EQ(EnhanceBlueSky(frame.get(), ref.get(), 10), QHDR_OK);
     EXPECT_NEAR(Row<uint16_t>(*frame, 0, 200)[300], c.expected, 2);
     EXPECT_NEAR(Row<uint16_t>(*frame, 0, 50)[50], 400, 1);
     EXPECT_TRUE(SamePixels(before.bytes(1), frame.bytes(1)));
@@ -51,7 +51,7 @@ TEST(EnhanceBlueSky, NoMemoryLeavesTheFrame) {
   }
   for (int n = 1;; ++n) {
     FailAllocation(n);
-    const int code = EnhanceBlueSky(nullptr, frame.get(), before.get(), 10);
+    const int code = EnhanceBlueSky(frame.get(), before.get(), 10);
     if (FailAllocation(0)) break;
     ASSERT_EQ(code, QHDR_ERR_NO_MEMORY) << "allocation " << n;
     ASSERT_TRUE(SameImages(before, frame));

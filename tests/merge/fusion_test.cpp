@@ -33,16 +33,18 @@ struct Burst {
     for (TestImage& image : map) image.Fill([](int, int, int) { return 128; });
   }
 
+  FusionInput Input(int mode, int sceneType = 0) {
+    return {.mode = mode,
+            .bitDepth = bitDepth,
+            .sceneType = sceneType,
+            .frames = {{frame[0].get()}, {frame[1].get()}, {frame[2].get()}},
+            .weightMaps = {map[0].get(), map[1].get(), map[2].get()},
+            .out = {out.get()},
+            .portraits = portrait.get(),
+            .clippedEdges = zigzag.get()};
+  }
   Context Create(int mode, int sceneType = 0) {
-    Image* const frames[] = {frame[0].get(), frame[1].get(), frame[2].get()};
-    Image* const maps[] = {map[0].get(), map[1].get(), map[2].get()};
-    Context ctx(
-        CreateFusionContext(nullptr, frames, out.get(), maps, 2, 0, bitDepth, mode, sceneType));
-    if (ctx) {
-      ctx->refMapImage = portrait.get();
-      ctx->maskImage = zigzag.get();
-    }
-    return ctx;
+    return Context(CreateFusionContext(Input(mode, sceneType)));
   }
 
   void Fuse(int mode, int sceneType = 0) {
@@ -88,8 +90,6 @@ TEST(FusionContext, Tables) {
 
 TEST(FusionContext, RefusedArguments) {
   Burst burst(640, 480, QVL_PAF_NV12);
-  Image* const frames[] = {burst.frame[0].get(), burst.frame[1].get(), burst.frame[2].get()};
-  Image* const maps[] = {burst.map[0].get(), burst.map[1].get(), burst.map[2].get()};
   const struct {
     uint32_t format;
     int maxLevels, bitDepth, mode;
@@ -104,8 +104,10 @@ TEST(FusionContext, RefusedArguments) {
   const int64_t blocks = LiveBlockCount();
   for (const auto& c : cases) {
     burst.frame[0]->format = c.format;
-    const Context ctx(CreateFusionContext(nullptr, frames, burst.out.get(), maps, 2, c.maxLevels,
-                                          c.bitDepth, c.mode, 0));
+    FusionInput input = burst.Input(c.mode);
+    input.bitDepth = c.bitDepth;
+    input.maxLevels = c.maxLevels;
+    const Context ctx(CreateFusionContext(input));
     EXPECT_EQ(ctx != nullptr, c.accepted) << c.format << " " << c.maxLevels << " " << c.bitDepth;
   }
   burst.frame[0]->format = QVL_PAF_NV12;

@@ -24,10 +24,10 @@ class GhostRegions : public testing::Test {
     });
   }
   void Run(uint32_t scene = 0) {
-    ASSERT_EQ(SGR_BuildGhostMaps(diffMap_.get(), norm_.get(), low_.get(), faces_.get(),
-                                 portrait_.get(), {4, 9, 248, 200}, lowWeight_.get(), &high_,
-                                 &others_, &giveUp_, 4, scene),
-              QHDR_OK);
+    ASSERT_EQ(
+        SGR_BuildGhostMaps({norm_.get(), low_.get(), {4, 9, 248, 200}, int(scene)}, diffMap_.get(),
+                           faces_.get(), portrait_.get(), lowWeight_.get(), &ghosts_),
+        QHDR_OK);
   }
   static void ExpectGhost(const GhostRectList& list) {
     ASSERT_EQ(list.count, 1);
@@ -40,15 +40,14 @@ class GhostRegions : public testing::Test {
   TestImage diffMap_{kWidth, kHeight, QVL_PAF_GRAY}, norm_{kWidth, kHeight, QVL_PAF_YUV444P},
       low_{kWidth, kHeight, QVL_PAF_YUV444P}, faces_{kWidth, kHeight, QVL_PAF_GRAY},
       portrait_{kWidth, kHeight, QVL_PAF_GRAY}, lowWeight_{kWidth, kHeight, QVL_PAF_GRAY};
-  GhostRectList high_ = {}, others_ = {};
-  int64_t giveUp_ = 0;
+  PairGhosts ghosts_;
 };
 
 TEST_F(GhostRegions, LowFrameRepairsAHighlight) {
   Run();
-  ExpectGhost(high_);
-  EXPECT_EQ(others_.count, 0);
-  EXPECT_EQ(giveUp_, 0);
+  ExpectGhost(ghosts_.bright);
+  EXPECT_EQ(ghosts_.others.count, 0);
+  EXPECT_FALSE(ghosts_.giveUp);
   EXPECT_EQ(portrait_.bytes(0).at(200, 200), 1);
   EXPECT_EQ(portrait_.bytes(0).at(400, 200), 255);
   EXPECT_EQ(lowWeight_.bytes(0).at(200, 200), 128);
@@ -57,8 +56,8 @@ TEST_F(GhostRegions, LowFrameRepairsAHighlight) {
 TEST_F(GhostRegions, DarkLowFrameIsLeftOut) {
   SetLow(60, 60);
   Run();
-  EXPECT_EQ(high_.count, 0);
-  ExpectGhost(others_);
+  EXPECT_EQ(ghosts_.bright.count, 0);
+  ExpectGhost(ghosts_.others);
   EXPECT_EQ(lowWeight_.bytes(0).at(200, 200), 0);
   EXPECT_EQ(lowWeight_.bytes(0).at(50, 50), 128);
   EXPECT_EQ(portrait_.bytes(0).at(200, 200), 255);
@@ -77,18 +76,18 @@ TEST_F(GhostRegions, GivesUpOnFacesAndBlackHoles) {
   };
   cover(384);
   Run();
-  EXPECT_EQ(giveUp_, 0);
+  EXPECT_FALSE(ghosts_.giveUp);
   cover(385);
   Run();
-  EXPECT_EQ(giveUp_, 1);
-  ExpectGhost(others_);
+  EXPECT_TRUE(ghosts_.giveUp);
+  ExpectGhost(ghosts_.others);
 
-  giveUp_ = 0;
+  ghosts_.giveUp = false;
   cover(0);
   SetLow(5, 60);
   Run();
-  EXPECT_EQ(giveUp_, 1);
-  ExpectGhost(others_);
+  EXPECT_TRUE(ghosts_.giveUp);
+  ExpectGhost(ghosts_.others);
 }
 
 TEST_F(GhostRegions, ColourCountsByScene) {
@@ -97,16 +96,16 @@ TEST_F(GhostRegions, ColourCountsByScene) {
     return plane ? 128 + 20 * plane : Inside(x, y) ? 215 : 120;
   });
   Run();
-  EXPECT_EQ(high_.count, 0);
-  ExpectGhost(others_);
+  EXPECT_EQ(ghosts_.bright.count, 0);
+  ExpectGhost(ghosts_.others);
   Run(1);
-  ExpectGhost(high_);
+  ExpectGhost(ghosts_.bright);
 }
 
 TEST_F(GhostRegions, NothingToDoWithoutDifferences) {
   diffMap_.Fill([](int, int, int) { return 254; });
   Run();
-  EXPECT_EQ(high_.count + others_.count, 0);
+  EXPECT_EQ(ghosts_.bright.count + ghosts_.others.count, 0);
   EXPECT_EQ(portrait_.bytes(0).at(200, 200), 255);
   EXPECT_EQ(lowWeight_.bytes(0).at(200, 200), 128);
 }

@@ -20,18 +20,14 @@ struct Burst {
     for (TestImage* mask : {&ghost, &zigzag}) mask->Fill([](int, int, int) { return 128; });
   }
 
-  int FuseLuma() {
-    return MultiResFusionY(nullptr, frames, out.get(), kRoles, ghost.get(), zigzag.get());
-  }
+  int FuseLuma() { return MultiResFusionY(frames, zigzag.get(), out.get()); }
   int FuseChroma() {
-    return MultiResFusionUV(nullptr, frames, out.get(), kRoles, ghost.get(), zigzag.get(),
-                            portrait.get());
+    return MultiResFusionUV(frames, zigzag.get(), ghost.get(), portrait.get(), out.get());
   }
 
-  static constexpr int32_t kRoles[11] = {0, 2, 0, 0, 1};
   TestImage frame[3];
   TestImage out, ghost, zigzag, portrait;
-  Image* frames[3] = {frame[0].get(), frame[1].get(), frame[2].get()};
+  TwoLowExposures frames = {frame[0].get(), frame[1].get(), frame[2].get()};
 };
 
 TEST(MultiResFusion, ConstantLuma) {

@@ -39,6 +39,7 @@ struct Images {
       cut10{Width(kRect), Height(kRect), QVL_PAF_P010_LSB};
   GhostRectList rects = {}, others = {};
   int64_t flag = 0;
+  PairGhosts ghosts;
   uint32_t hist[256];
   uint8_t lut[256] = {};
   std::vector<int32_t> offsets =
@@ -66,9 +67,8 @@ const struct {
      [](Images& i) { return calcHighGhostRect(i.small.get(), i.smallDark.get(), {}, &i.rects); }},
     {"SGR_BuildGhostMaps",
      [](Images& i) {
-       return SGR_BuildGhostMaps(i.mask.get(), i.small.get(), i.smallDark.get(), i.mask.get(),
-                                 i.out.get(), kLum, i.out2.get(), &i.rects, &i.others, &i.flag, 4,
-                                 0);
+       return SGR_BuildGhostMaps({i.small.get(), i.smallDark.get(), kLum, 0}, i.mask.get(),
+                                 i.mask.get(), i.out.get(), i.out2.get(), &i.ghosts);
      }},
     {"AddOverGhost",
      [](Images& i) {
@@ -77,9 +77,9 @@ const struct {
      }},
     {"construct_diffMask",
      [](Images& i) {
-       return construct_diffMask(i.small.get(), i.smallDark.get(), 90, 200, i.hist, i.hist,
-                                 i.bgr.get(), i.bgr.get(), i.out.get(), i.out2.get(), i.mask.get(),
-                                 i.mask.get());
+       return construct_diffMask({i.small.get(), i.bgr.get(), {90, i.hist}},
+                                 {i.smallDark.get(), i.bgr.get(), {200, i.hist}}, i.out.get(),
+                                 i.out2.get(), i.mask.get(), i.mask.get());
      }},
     {"RepairWarpByRef",
      [](Images& i) {
@@ -111,27 +111,27 @@ const struct {
     {"HighGhostBlend",
      [](Images& i) {
        return HighGhostBlend(i.frame.get(), i.dark.get(), i.frame.get(), i.dark.get(), i.work.get(),
-                             i.mask.get(), i.lut, nullptr, nullptr, 16);
+                             i.mask.get(), i.lut);
      }},
-    {"High_BlendNormImgRectMask",
+    {"High_BlendNormImgRect with a keep mask",
      [](Images& i) {
-       return High_BlendNormImgRectMask(i.frame.get(), i.dark.get(), i.mask.get(), i.mask.get(),
-                                        i.cut.get(), kRect, kLum);
+       return High_BlendNormImgRect({i.frame.get(), i.dark.get(), kLum, 0}, i.mask.get(),
+                                    i.mask.get(), kRect, i.cut.get());
      }},
-    {"High_BlendNormImgRect_10Bit",
+    {"High_BlendNormImgRect on 10 bits",
      [](Images& i) {
-       return High_BlendNormImgRect_10Bit(i.frame10.get(), i.dark10.get(), i.mask.get(),
-                                          i.cut10.get(), kRect, kLum, 10);
+       return High_BlendNormImgRect({i.frame10.get(), i.dark10.get(), kLum, 0}, i.mask.get(),
+                                    nullptr, kRect, i.cut10.get());
      }},
     {"NoHigh_BlendLowImgRect",
      [](Images& i) {
-       return NoHigh_BlendLowImgRect(i.frame.get(), i.dark.get(), i.mask.get(), i.cut.get(), kRect,
-                                     kLum, 0);
+       return NoHigh_BlendLowImgRect({i.frame.get(), i.dark.get(), kLum, 0}, i.mask.get(), kRect,
+                                     i.cut.get());
      }},
-    {"NoHigh_BlendLowImgRect_10Bit",
+    {"NoHigh_BlendLowImgRect on 10 bits",
      [](Images& i) {
-       return NoHigh_BlendLowImgRect_10Bit(i.frame10.get(), i.dark10.get(), i.mask.get(),
-                                           i.cut10.get(), kRect, kLum, 0, 10);
+       return NoHigh_BlendLowImgRect({i.frame10.get(), i.dark10.get(), kLum, 0}, i.mask.get(),
+                                     kRect, i.cut10.get());
      }},
     {"OverRegionAlignBlend",
      [](Images& i) {

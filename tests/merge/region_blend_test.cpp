@@ -34,16 +34,7 @@ class RegionBlend : public testing::TestWithParam<bool> {
   }
   int Luma(TestImage& image, int x, int y) const { return Sample(image, x, y) / scale_; }
   int RepairNormal(const Image* keepMask) {
-    if (tenBit_) {
-      return keepMask ? High_BlendNormImgRectMask_10Bit(normal_.get(), low_.get(), ghosts_.get(),
-                                                        keepMask, out_.get(), kRect, kLum, 10)
-                      : High_BlendNormImgRect_10Bit(normal_.get(), low_.get(), ghosts_.get(),
-                                                    out_.get(), kRect, kLum, 10);
-    }
-    return keepMask ? High_BlendNormImgRectMask(normal_.get(), low_.get(), ghosts_.get(), keepMask,
-                                                out_.get(), kRect, kLum)
-                    : High_BlendNormImgRect(normal_.get(), low_.get(), ghosts_.get(), out_.get(),
-                                            kRect, kLum);
+    return High_BlendNormImgRect(pair_, ghosts_.get(), keepMask, kRect, out_.get());
   }
 
   const bool tenBit_ = GetParam();
@@ -51,6 +42,7 @@ class RegionBlend : public testing::TestWithParam<bool> {
   const uint32_t format_ = tenBit_ ? QVL_PAF_P010_LSB : QVL_PAF_NV12;
   TestImage normal_{kSide, kSide, format_}, low_{kSide, kSide, format_},
       ghosts_{kSide, kSide, QVL_PAF_GRAY}, out_{Width(kRect), Height(kRect), format_};
+  const ExposurePair pair_ = {normal_.get(), low_.get(), kLum, 0};
 };
 
 TEST_P(RegionBlend, RemovesAnObjectFromTheNormalFrame) {
@@ -88,12 +80,7 @@ TEST_P(RegionBlend, LeavesPicturesWithoutGhostsAlone) {
 }
 
 TEST_P(RegionBlend, CopiesTheObjectIntoTheLowFrame) {
-  const int result = tenBit_
-                         ? NoHigh_BlendLowImgRect_10Bit(normal_.get(), low_.get(), ghosts_.get(),
-                                                        out_.get(), kRect, kLum, 0, 10)
-                         : NoHigh_BlendLowImgRect(normal_.get(), low_.get(), ghosts_.get(),
-                                                  out_.get(), kRect, kLum, 0);
-  ASSERT_EQ(result, QHDR_OK);
+  ASSERT_EQ(NoHigh_BlendLowImgRect(pair_, ghosts_.get(), kRect, out_.get()), QHDR_OK);
   // The object is the brightest there is, in the low frame's levels too.
   EXPECT_GT(Luma(out_, 160, 160), Ground(192, 192) * 2 / 5 + 5);
   EXPECT_NEAR(Luma(out_, 8, 8), Luma(low_, 40, 40), 1);
@@ -130,14 +117,6 @@ TEST(MatchLumByBGR, NeedsAllItsMemory) {
     if (FailAllocation(0)) break;  // it needs no more than this
     EXPECT_EQ(result, QHDR_ERR_NO_MEMORY) << "allocation " << allocation;
   }
-}
-
-TEST(ConvertAndCalcHist3, CountsEveryPixel) {
-  TestImage yuv(6, 4, QVL_PAF_YUV444P), bgr(6, 4, QVL_PAF_BGR24);
-  yuv.Fill([](int plane, int, int) { return plane ? 128 : 77; });
-  uint32_t hists[3][256];
-  EXPECT_EQ(ConvertAndCalcHist3(yuv.get(), bgr.get(), hists[0], hists[1], hists[2]), QHDR_OK);
-  for (const auto& hist : hists) EXPECT_EQ(hist[77], 24u);
 }
 
 }  // namespace

@@ -120,8 +120,7 @@ TEST(HighGhostBlend, ReplacesWhatDiffers) {
     fill(mask, c.mask);
     uint8_t lut[256];
     for (int i = 0; i < 256; ++i) lut[i] = static_cast<uint8_t>(i);
-    ASSERT_EQ(HighGhostBlend(a.get(), b.get(), matched.get(), d.get(), e.get(), mask.get(), lut,
-                             nullptr, nullptr, kBlock),
+    ASSERT_EQ(HighGhostBlend(a.get(), b.get(), matched.get(), d.get(), e.get(), mask.get(), lut),
               QHDR_OK);
     EXPECT_EQ(d.bytes(0).at(16, 16), c.expectedLow);
     EXPECT_EQ(e.bytes(0).at(16, 16), c.expectedSecond);

@@ -32,18 +32,15 @@ struct SmallFrame {
   int mean;
 };
 
-struct Alignment {
+struct Alignment : GlobalAlignment {
   int code;
-  GlobalTransform transform;
-  int32_t failed = 0;
-  Rect valid;
 };
 
 Alignment Align(SmallFrame& reference, SmallFrame& frame, Image* output) {
   Alignment result;
-  result.code = GlobalAlignTask(reference.image.get(), frame.image.get(), output, reference.mean,
-                                frame.mean, reference.histogram, frame.histogram, &result.transform,
-                                &result.failed, &result.valid);
+  result.code = GlobalAlignTask(reference.image.get(), frame.image.get(), output,
+                                {reference.mean, reference.histogram},
+                                {frame.mean, frame.histogram}, &result);
   return result;
 }
 
@@ -148,10 +145,9 @@ TEST_F(GlobalAlign, ReportsMissingMemory) {
   }
   EXPECT_TRUE(FailAllocation(0));
   EXPECT_GT(failures, 4);
-  int32_t failed = 0;
-  GlobalTransform transform;
+  GlobalAlignment found;
   FailAllocation(1);
-  EXPECT_EQ(FeatureGlobalAlign(frame.image.get(), frame.image.get(), nullptr, &transform, &failed),
+  EXPECT_EQ(FeatureGlobalAlign(frame.image.get(), frame.image.get(), nullptr, &found),
             QHDR_ERR_NO_MEMORY);
 }
 

@@ -93,8 +93,9 @@ class LocalAlign : public testing::Test {
   }
 
   static int Align(Frame& reference, Frame& frame, OffsetMaps* maps) {
-    return LocalAlignTask(reference.image.get(), frame.image.get(), reference.mean, frame.mean,
-                          reference.histogram, frame.histogram, maps->x.data(), maps->y.data(), 16);
+    return LocalAlignTask(reference.image.get(), frame.image.get(),
+                          {reference.mean, reference.histogram}, {frame.mean, frame.histogram},
+                          maps->x.data(), maps->y.data());
   }
 
   Frame normal, dark;
