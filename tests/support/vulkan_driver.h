@@ -20,6 +20,7 @@ struct VulkanDriver {
   int submissions = 0;
   int allocations = 0;
   int recordings = 0;
+  int objects = 0;  // made and not yet destroyed
 };
 
 // The one of this process.

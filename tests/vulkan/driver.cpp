@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdio>
 #include <cstring>
+#include <string_view>
 #include <type_traits>
 #include <vector>
 
@@ -34,6 +35,9 @@ VKAPI_ATTR VkBool32 VKAPI_CALL CountMessage(VkDebugUtilsMessageSeverityFlagBitsE
 
 VkDebugUtilsMessengerEXT activeMessenger;  // of the one instance that there is
 
+// Of all the shaders only an instance's first can fail: there are hundreds.
+bool hasShaders;
+
 bool MustFail() {
   std::atomic_ref(vulkanDriver.calls).fetch_add(1);
   return vulkanDriver.failingCall != 0 && std::atomic_ref(vulkanDriver.failingCall)-- == 1;
@@ -43,6 +47,7 @@ bool MustFail() {
 // better.
 #define DECLARE_TAG(name)                             \
   struct tag_##name {                                 \
+    static constexpr std::string_view label = #name;  \
     using Type = std::remove_pointer_t<PFN_vk##name>; \
     static inline Type* real;                         \
   };
@@ -150,13 +155,25 @@ template <typename Tag, typename Result, typename... Arguments>
 struct Entry<Tag, Result(Arguments...)> {
   static Result Call(Arguments... arguments) {
     if constexpr (std::is_same_v<Result, VkResult>) {
-      if (MustFail()) {
-        // A device that is lost has stopped working, too.
-        if constexpr (std::is_same_v<Tag, tag_WaitForFences>) Tag::real(arguments...);
+      constexpr bool isShader = std::is_same_v<Tag, tag_CreateShaderModule>;
+      const bool counts = !isShader || !hasShaders;
+      hasShaders = (hasShaders || isShader) && !std::is_same_v<Tag, tag_CreateInstance>;
+      if (counts && MustFail()) {
+        // A lost device has stopped working, and a broken recording has ended.
+        constexpr bool ends =
+            std::is_same_v<Tag, tag_WaitForFences> || std::is_same_v<Tag, tag_EndCommandBuffer>;
+        if constexpr (ends) Tag::real(arguments...);
         return kForcedError;
       }
+      const VkResult result = Answer(Tag(), arguments...);
+      const bool makes = Tag::label.starts_with("Create") || Tag::label == "AllocateMemory";
+      if (makes && !result) std::atomic_ref(vulkanDriver.objects).fetch_add(1);
+      return result;
+    } else {
+      const bool ends = Tag::label.starts_with("Destroy") || Tag::label == "FreeMemory";
+      if (ends) std::atomic_ref(vulkanDriver.objects).fetch_sub(1);
+      return Answer(Tag(), arguments...);
     }
-    return Answer(Tag(), arguments...);
   }
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "nn/cpu/operators.h"
 #include "nn/vulkan/image_pool.h"
 #include "nn/vulkan/operators.h"
 
@@ -122,8 +123,6 @@ constexpr type_row operators[] = {
     {0x441, op(76, vk_layernorm, {4, 12}), 115, floats},
     {0x443, op(124, vk_deconvolution_quant, {32, 40}), 21, quantised},
     {0x45f, op(236, vk_instancenorm_mad, {4, 12}), 105, stored},
-    {0x460, op(40, vk_refuse, {}), 130, floats},
-    {0x461, op(40, vk_refuse, {}), 130, quantised},
     {0x462, op(56, vk_scale_quant), 25, quantised},
     {0x463, op(56, vk_strided_slice_quant), 61, quantised},
     {0x464, op(244, vk_instancenorm_quant, {4, 12}), 35, quantised},
@@ -133,13 +132,18 @@ constexpr type_row operators[] = {
 };
 // clang-format on
 
+// Also what only processors run: its operator refuses a network of this device.
 constexpr auto types = [] {
-  std::array<kelp_type_row, std::size(operators) + 1> rows;
+  std::array<kelp_type_row, std::size(operators) + 3> rows;
   rows[0] = {0x255, &kelp_vk_env_type};
+  rows[1] = {0x460, &cpu_kind130, 130, floats};
+  rows[2] = {0x461, &cpu_kind130_quant, 130, quantised};
   for (size_t i = 0; i < std::size(operators); ++i) {
     const type_row& row = operators[i];
-    rows[i + 1] = {row.code, &row.type, row.kind, row.serves};
+    rows[i + 3] = {row.code, &row.type, row.kind, row.serves};
   }
+  std::sort(rows.begin(), rows.end(),
+            [](const kelp_type_row& a, const kelp_type_row& b) { return a.code < b.code; });
   return rows;
 }();
 

@@ -275,6 +275,8 @@ uint32_t vk_call::pass(const vk_pass& pass) {
 }
 
 uint32_t vk_plan(kelp_net* net, kelp_ref op, kelp_ref layer) {
+  // Another device's operator has nothing to plan here.
+  if (type_of<kelp_op_type>(net, op)->create != vk_create) return kelp_ok;
   vk_call call(net, op, layer, vk_phase::plan);
   const uint32_t status = operator_of(net, op).describe(call);
   for (uint32_t i = 0; i < call.planned_.size(); ++i) {

@@ -9,8 +9,6 @@ using vk_run = uint32_t(kelp_net* net, kelp_ref op, kelp_ref layer);
 
 // The recorded commands do it all.
 inline uint32_t vk_run_nothing(kelp_net*, kelp_ref, kelp_ref) { return kelp_ok; }
-// For layers that only processors run.
-inline uint32_t vk_refuse(vk_call&) { return kelp_unsupported; }
 
 // input_output.cpp
 vk_function vk_input, vk_input_quant, vk_output, vk_output_quant;

@@ -2,33 +2,15 @@
 
 #include <gtest/gtest.h>
 
-#include <memory>
 #include <numeric>
 
 #include "nn/core/options.h"
 #include "nn/vulkan/uploads.h"
-#include "support/vulkan_driver.h"
+#include "vulkan_user.h"
 
 namespace {
 
 constexpr uint32_t kArm = 0x13B5;
-
-// A network that has nothing but a place in the environment.
-class User {
- public:
-  explicit User(const kelp_options* options = nullptr) {
-    net_->options = reinterpret_cast<uint64_t>(options);
-    status_ = kelp_vk_acquire(net_.get());
-  }
-  ~User() { kelp_vk_release(); }
-  User(User&&) = delete;
-  int status() const { return status_; }
-  uint32_t slot() const { return kelp_vk_model_slot(net_.get()); }
-
- private:
-  std::unique_ptr<kelp_net> net_ = std::make_unique<kelp_net>();
-  int status_;
-};
 
 class VulkanEnvironment : public testing::Test {
  protected:
@@ -38,17 +20,17 @@ class VulkanEnvironment : public testing::Test {
 
 TEST_F(VulkanEnvironment, GivesSixteenNetworksASlot) {
   {
-    std::vector<std::unique_ptr<User>> users;
+    std::vector<std::unique_ptr<VulkanUser>> users;
     for (uint32_t i = 1; i <= 16; ++i) {
-      users.push_back(std::make_unique<User>());
+      users.push_back(std::make_unique<VulkanUser>());
       EXPECT_EQ(users.back()->slot(), i);
     }
-    const User late;
+    const VulkanUser late;
     EXPECT_NE(late.status(), 0);
     EXPECT_EQ(late.slot(), UINT32_MAX);
     EXPECT_EQ(users[3]->slot(), 4u);
   }
-  EXPECT_EQ(User().slot(), 1u);
+  EXPECT_EQ(VulkanUser().slot(), 1u);
 }
 
 TEST_F(VulkanEnvironment, AdaptsToTheDevice) {
@@ -63,7 +45,7 @@ TEST_F(VulkanEnvironment, AdaptsToTheDevice) {
   for (const Case& c : cases) {
     Vulkan().vendor = c.vendor;
     Vulkan().apiVersion = c.version;
-    const User user;
+    const VulkanUser user;
     ASSERT_EQ(user.status(), 0);
     EXPECT_EQ(kelp_vk_environment().uses_images, c.usesImages);
     EXPECT_EQ(kelp_vk_environment().old_driver, c.oldDriver);
@@ -72,20 +54,20 @@ TEST_F(VulkanEnvironment, AdaptsToTheDevice) {
 
 TEST_F(VulkanEnvironment, ChoosesTheDeviceByType) {
   kelp_options options = {};
-  EXPECT_EQ(User(&options).status(), 0);  // nobody chose
+  EXPECT_EQ(VulkanUser(&options).status(), 0);  // nobody chose
   options.device_index = VK_PHYSICAL_DEVICE_TYPE_CPU;
-  EXPECT_EQ(User(&options).status(), 0);
+  EXPECT_EQ(VulkanUser(&options).status(), 0);
   options.device_index = VK_PHYSICAL_DEVICE_TYPE_VIRTUAL_GPU;
-  EXPECT_NE(User(&options).status(), 0);
+  EXPECT_NE(VulkanUser(&options).status(), 0);
 }
 
 TEST_F(VulkanEnvironment, EveryFailedCallIsReported) {
   Vulkan().validates = false;
   int failures = 0;
-  // There are many shaders: one in twenty is enough.
-  for (int call = 1;; call += call < 30 ? 1 : 20) {
+  for (int call = 1;; ++call) {
+    ASSERT_EQ(Vulkan().objects, 0) << call;
     Vulkan().failingCall = call;
-    const User user;
+    const VulkanUser user;
     if (Vulkan().failingCall > 0) break;  // there are no more
     failures += user.status() != 0;
     EXPECT_TRUE(user.status() != 0 || call == 1) << call;  // without a version it goes on
@@ -95,7 +77,7 @@ TEST_F(VulkanEnvironment, EveryFailedCallIsReported) {
 }
 
 TEST_F(VulkanEnvironment, FitsWorkGroups) {
-  const User user;
+  const VulkanUser user;
   kelp_vk_device& device = kelp_vk_environment().device;
   struct Case {
     uint32_t invocations, subgroup, wanted[3], expected[3];
@@ -127,7 +109,7 @@ TEST_F(VulkanEnvironment, CarriesValuesThereAndBack) {
   std::iota(values.begin(), values.end(), 100);
   for (const uint32_t vendor : {0u, kArm}) {
     Vulkan().vendor = vendor;
-    const User user;
+    const VulkanUser user;
     kelp_vk_tensor* tensor = kelp_vk_tensor_new(3, 3, 2, 5, kelp_i32);
     ASSERT_TRUE(tensor);
     EXPECT_EQ(kelp_vk_pack_c4(tensor, values.data(), 3, 2, 5, 1), VK_SUCCESS);
@@ -155,7 +137,7 @@ TEST_F(VulkanEnvironment, UploadsConstants) {
                         {kelp_weights, kelp_u8, 1, {6, 5, 3, 3, 1}, {2, 2, 9}, 576},
                         {kelp_weights, kelp_f16, 2, {6, 3, 1, 2, 1}, {3, 2, 2}, 96},
                         {20, kelp_f32, 1, {6, 5, 1, 2, 3}, {8, 2, 6}, 1536}};
-  const User user;
+  const VulkanUser user;
   for (const Case& c : cases) {
     std::vector<uint8_t> data(c.bytes);
     std::iota(data.begin(), data.end(), 1);

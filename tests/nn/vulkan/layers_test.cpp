@@ -6,7 +6,7 @@
 #include "nn/core/qeln.h"
 #include "support/layer_cases.h"
 #include "support/loaded_net.h"
-#include "support/vulkan_driver.h"
+#include "vulkan_user.h"
 
 namespace {
 
@@ -76,28 +76,27 @@ Floats RunAll(const std::vector<LayerCase>& cases, uint32_t device, uint32_t dty
   return loaded.Run(inputs);
 }
 
-class VulkanLayers : public testing::TestWithParam<LayerFamily> {};
+class VulkanLayers : public testing::TestWithParam<Variant> {};
 
 TEST_P(VulkanLayers, MatchTheProcessor) {
-  for (const Variant& variant : kVariants) {
-    SCOPED_TRACE("vendor " + std::to_string(variant.vendor) + ", type " +
-                 std::to_string(variant.dtype));
-    const bool quantised = IsQuantised(variant.dtype);
+  const Variant& variant = GetParam();
+  const bool quantised = IsQuantised(variant.dtype);
+  const int needed = quantised                   ? LayerCase::codes
+                     : variant.dtype == kelp_f16 ? LayerCase::halves
+                                                 : LayerCase::singles;
+  Vulkan() = {};
+  Vulkan().vendor = variant.vendor;
+  const VulkanUser user;  // so that all share one environment
+  for (const LayerFamily& family : AllLayerFamilies()) {
     std::vector<LayerCase> cases;
-    for (const LayerCase& c : GetParam().cases) {
-      const int needed = quantised                   ? LayerCase::codes
-                         : variant.dtype == kelp_f16 ? LayerCase::halves
-                                                     : LayerCase::singles;
+    for (const LayerCase& c : family.cases) {
       if (c.types & needed) cases.push_back(c);
     }
-    if (cases.empty()) continue;
-    Vulkan() = {};
-    Vulkan().vendor = variant.vendor;
     std::vector<std::string> names, same;
     std::vector<float> scales;
     const Floats expected = RunAll(cases, kelp_device_cpu, kelp_f32, nullptr, &same);
     const Floats actual = RunAll(cases, kelp_device_vulkan, variant.dtype, &scales, &names);
-    ASSERT_EQ(actual.size(), expected.size());
+    ASSERT_EQ(actual.size(), expected.size()) << family.name;
     for (size_t i = 0; i < actual.size(); ++i) {
       SCOPED_TRACE(names[i]);
       ASSERT_EQ(actual[i].size(), expected[i].size());
@@ -105,20 +104,18 @@ TEST_P(VulkanLayers, MatchTheProcessor) {
       for (const float value : expected[i]) largest = std::max(largest, std::fabs(value));
       const float allowed = quantised ? 1.01f * scales[i] : variant.tolerance * largest + 1e-7f;
       const float most = (variant.dtype == kelp_u8 ? 255 - kZeroPoint : 65535.0f) * scales[i];
-      int wrong = 0;
-      for (size_t k = 0; k < actual[i].size() && wrong < 5; ++k) {
+      for (size_t k = 0; k < actual[i].size(); ++k) {
         float value = expected[i][k];
         if (quantised) value = std::clamp(value, -kZeroPoint * scales[i], most);
-        if (std::fabs(value - actual[i][k]) <= allowed) continue;
-        ADD_FAILURE() << "at " << k << " expected " << value << ", not " << actual[i][k];
-        ++wrong;
+        ASSERT_NEAR(value, actual[i][k], allowed) << "at " << k;
       }
     }
-    EXPECT_EQ(Vulkan().messages, 0);
   }
+  EXPECT_EQ(Vulkan().messages, 0);
 }
 
-INSTANTIATE_TEST_SUITE_P(, VulkanLayers, testing::ValuesIn(AllLayerFamilies()),
-                         [](const auto& info) { return std::string(info.param.name); });
+INSTANTIATE_TEST_SUITE_P(, VulkanLayers, testing::ValuesIn(kVariants), [](const auto& info) {
+  return std::string(info.param.vendor ? "Buffers" : "Images") + std::to_string(info.param.dtype);
+});
 
 }  // namespace

@@ -1,0 +1,199 @@
+// Layer kinds that the processor lacks, or computes in another way.
+#include <cmath>
+
+#include "nn/core/layers.h"
+#include "support/loaded_net.h"
+#include "vulkan_user.h"
+
+namespace {
+
+using Floats = std::vector<float>;
+using Constants = std::vector<net_builder::constant>;
+
+struct Input {
+  kelp_dims dims;
+  Floats values;
+};
+
+net_builder::constant Vector(const Floats& values) {
+  return net_builder::floats(values.data(), values.size(),
+                             {static_cast<int>(values.size()), 1, 1, 1, 1}, kelp_bias);
+}
+
+class VulkanKinds : public testing::TestWithParam<uint32_t> {
+ protected:
+  VulkanKinds() {
+    Vulkan() = {};
+    Vulkan().vendor = GetParam();
+  }
+  ~VulkanKinds() override { EXPECT_EQ(Vulkan().messages, 0); }
+
+  // The result of one layer; empty when it is refused.
+  template <typename Params, typename Function>
+  Floats Run(uint32_t kind, const std::vector<Input>& inputs, Function&& set,
+             const Constants& constants = {}, uint32_t resultType = kelp_f32) {
+    net_builder net(40, kelp_device_vulkan);
+    std::vector<net_builder::tensor> tensors;
+    std::vector<Floats> values;
+    for (const Input& input : inputs) {
+      tensors.push_back(net.input(input.dims));
+      values.push_back(input.values);
+    }
+    const auto out = net.add(kind, tensors, 1, constants, [&](layer_words words) {
+      set(layer_params<Params>(words.net(), words.layer()));
+    })[0];
+    net.at(out).dtype = resultType;
+    net.output(out);
+    try {
+      LoadedNet loaded(net.build());
+      status_ = loaded.status();
+      return status_ ? Floats{} : loaded.Run(values)[0];
+    } catch (const std::runtime_error& error) {  // planning asks the operators, too
+      const std::string text = error.what();
+      status_ = static_cast<uint32_t>(std::stoi(text.substr(text.rfind(' '))));
+      return {};
+    }
+  }
+
+  uint32_t status_ = 0;
+};
+
+void ExpectNear(const Floats& expected, const Floats& actual) {
+  ASSERT_EQ(actual.size(), expected.size());
+  for (size_t i = 0; i < actual.size(); ++i) ASSERT_NEAR(actual[i], expected[i], 1e-4f) << i;
+}
+
+Floats Counting(int count, float step = 1) {
+  Floats values(count);
+  for (int i = 0; i < count; ++i) values[i] = static_cast<float>(i) * step;
+  return values;
+}
+
+TEST_P(VulkanKinds, FindTheSmallestAndTheLargest) {
+  const Input x = {{1, 5, 1, 2, 1}, {4, 1, 3, 0, -2, 0, 5, 9, -2, 9}};
+  const auto along = [](int axis) { return [=](kelp_argmax_params& p) { p.axis = axis; }; };
+  EXPECT_EQ((Run<kelp_argmax_params>(108, {x}, along(1))), (Floats{2, 1}));
+  EXPECT_EQ((Run<kelp_argmax_params>(104, {x}, along(3), {}, kelp_i32)), (Floats{0, 0, 1, 1, 1}));
+  Run<kelp_argmax_params>(104, {x}, along(1));
+  EXPECT_EQ(status_, kelp_unsupported);
+}
+
+TEST_P(VulkanKinds, UndoANormalisation) {
+  const Input x = {{1, 2, 1, 2, 1}, {1, 2, 3, 4}};
+  const auto set = [](kelp_unnormalize_params& p) {
+    p.normalized = {{10, 20, 0, 0}, {2, 3, 0, 0}};
+  };
+  EXPECT_EQ((Run<kelp_unnormalize_params>(41, {x}, set)), (Floats{12, 14, 29, 32}));
+}
+
+TEST_P(VulkanKinds, NormaliseGroupsAndRows) {
+  // Two groups of four channels, each with the values 0 to 7 but for a factor.
+  Floats values = Counting(8), expected;
+  for (int i = 0; i < 8; ++i) values.push_back(static_cast<float>(3 * i));
+  for (int i = 0; i < 16; ++i) expected.push_back((static_cast<float>(i % 8) - 3.5f) / 2.291288f);
+  const auto group = [](kelp_groupnorm_params& p) { p = {1e-6f, 2, 0, 0}; };
+  ExpectNear(expected, Run<kelp_groupnorm_params>(47, {{{1, 8, 1, 2, 1}, values}}, group));
+  const auto thirds = [](kelp_groupnorm_params& p) { p = {1e-6f, 4, 0, 0}; };
+  Run<kelp_groupnorm_params>(47, {{{1, 8, 1, 2, 1}, values}}, thirds);
+  EXPECT_EQ(status_, kelp_no_interface);
+
+  const auto rows = [](kelp_layernorm_params& p) { p = {0, 0, 0, 0, 0}; };
+  ExpectNear({-1, 1, -1, 1},
+             Run<kelp_layernorm_params>(115, {{{1, 1, 2, 2, 1}, {1, 3, 5, 6}}}, rows));
+}
+
+TEST_P(VulkanKinds, NormaliseMultiplyAndAdd) {
+  const kelp_dims d = {1, 1, 1, 2, 1};
+  const auto set = [](kelp_instancenorm_mad_params& p) { p.reserved10[1] = 1; };  // relu
+  ExpectNear({0, 13},
+             Run<kelp_instancenorm_mad_params>(105, {{d, {4, 6}}, {d, {5, 3}}, {d, {1, 10}}}, set));
+  Run<kelp_instancenorm_mad_params>(105, {{d, {4, 6}}, {d, {5, 3}}, {d, {1, 10}}},
+                                    [](auto& p) { p.reserved8 = 1; });
+  EXPECT_EQ(status_, kelp_bad_argument);
+}
+
+TEST_P(VulkanKinds, SampleByAGrid) {
+  const Input x = {{1, 1, 2, 2, 1}, {0, 10, 20, 30}};
+  const Floats places = {-1, -1, 1, 1, 0, 0, -2, 0};  // corners, centre, and outside
+  const Constants grid = {net_builder::floats(places.data(), places.size(), {1, 1, 4, 2, 1})};
+  const auto sample = [&](int outside, int corners, int nearest = 0) {
+    return Run<kelp_gridsample_params>(
+        107, {x},
+        [=](auto& p) {
+          p = {nearest, outside, corners};
+        },
+        grid);
+  };
+  ExpectNear({0, 30, 15, 5}, sample(0, 1));
+  ExpectNear({0, 30, 15, 10}, sample(1, 1));
+  ExpectNear({0, 30, 15, 15}, sample(2, 1));
+  ExpectNear({0, 7.5f, 15, 0}, sample(0, 0));
+  ExpectNear({0, 30, 0, 0}, sample(0, 1, 1));
+}
+
+TEST_P(VulkanKinds, PutABorderAround) {
+  const auto set = [](kelp_pad2_params& p) {
+    p.pad_value = 7;
+    p.pad_left = p.pad_bottom = 1;
+  };
+  EXPECT_EQ((Run<kelp_pad2_params>(68, {{{1, 1, 1, 2, 1}, {1, 2}}}, set)),
+            (Floats{7, 1, 2, 7, 7, 7}));
+}
+
+TEST_P(VulkanKinds, AppendAConstant) {
+  const Floats values = Counting(4, 0.5f);
+  const Constants constant = {net_builder::floats(values.data(), 4, {1, 1, 1, 4, 1})};
+  const auto set = [](kelp_concat_params& p) { p.const_operand = 1; };
+  EXPECT_EQ((Run<kelp_concat_params>(kind_concat, {{{1, 2, 1, 4, 1}, Counting(8)}}, set, constant)),
+            (Floats{0, 1, 2, 3, 4, 5, 6, 7, 0, 0.5f, 1, 1.5f}));
+}
+
+TEST_P(VulkanKinds, RefuseWhatTheyWouldIgnore) {
+  const Input x = {{1, 2, 2, 2, 1}, Counting(8)};
+  const auto none = [](auto&) {};
+  Run<kelp_eltwise_params>(kind_eltwise, {x, x, x}, none);
+  EXPECT_EQ(status_, kelp_unsupported);
+  Run<kelp_eltwise_params>(kind_eltwise, {x, x}, [](auto& p) { p.operation = 5; });
+  EXPECT_EQ(status_, kelp_unsupported);
+  Run<kelp_scale_params>(25, {x}, none, {Vector(Counting(8)), Vector(Counting(8))});
+  EXPECT_EQ(status_, kelp_unsupported);
+  Run<kelp_window_params>(130, {x}, none);  // only processors run it
+  EXPECT_EQ(status_, kelp_unsupported);
+}
+
+// Camera pictures as bytes: the same as on the processor.
+TEST_P(VulkanKinds, ConvertPictures) {
+  struct Case {
+    uint32_t kind;
+    int channels;
+    uint32_t layout, outLayout;
+  };
+  const Case cases[] = {{38, 2, 16, 0}, {38, 2, 17, 0}, {42, 3, 0, 16}, {76, 2, 24, 0}};
+  constexpr int kWidth = 6, kHeight = 4, kPixels = kWidth * kHeight;
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.kind);
+    std::vector<uint8_t> in(kPixels * c.channels), results[2];
+    for (size_t i = 0; i < in.size(); ++i) in[i] = static_cast<uint8_t>(i * 53 + 20);
+    for (const uint32_t device : {kelp_device_cpu, kelp_device_vulkan}) {
+      net_builder net(40, device);
+      const auto x = net.input({1, c.channels, kHeight, kWidth, 1}, kelp_u8, c.layout);
+      const auto y = net.add(c.kind, {x});
+      net.at(y).layout = c.outLayout;
+      net.output(y, kelp_u8, c.outLayout);
+      LoadedNet loaded(net.build());
+      ASSERT_EQ(loaded.status(), kelp_ok);
+      std::vector<uint8_t>& result = results[device == kelp_device_vulkan];
+      result.resize(c.outLayout ? kPixels * 3 / 2 : kPixels * 3);
+      QelN_set_input_data(loaded.get(), 0, in.data());
+      QelN_set_output_data(loaded.get(), 0, result.data());
+      ASSERT_EQ(QelN_forward(loaded.get(), nullptr), kelp_ok);
+    }
+    EXPECT_EQ(results[0], results[1]);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(, VulkanKinds, testing::Values(0u, 0x13B5u), [](const auto& info) {
+  return std::string(info.param ? "Buffers" : "Images");
+});
+
+}  // namespace

@@ -1,0 +1,198 @@
+// Whole networks: their runs, changed sizes, threads and failures.
+#include <dlfcn.h>
+
+#include <cmath>
+#include <cstring>
+#include <fstream>
+#include <thread>
+
+#include "model_reader.h"
+#include "nn/core/layers.h"
+#include "support/loaded_net.h"
+#include "support/small_nets.h"
+#include "vulkan_user.h"
+
+namespace {
+
+using Floats = std::vector<float>;
+using OpenLibrary = void*(const char* name, int flags);
+
+const char* missingLibrary;  // for dlopen
+
+class VulkanNetworks : public testing::Test {
+ protected:
+  VulkanNetworks() {
+    Vulkan() = {};
+    missingLibrary = nullptr;
+  }
+  ~VulkanNetworks() override { EXPECT_EQ(Vulkan().messages, 0); }
+};
+
+Floats Counting(const kelp_dims& d) {
+  Floats values(size_t(d.n) * d.c * d.h * d.w * d.d);
+  for (size_t i = 0; i < values.size(); ++i) values[i] = static_cast<float>(i * 37 % 41) / 8 - 2;
+  return values;
+}
+
+void ExpectClose(const Floats& expected, const Floats& actual, float share) {
+  ASSERT_EQ(actual.size(), expected.size());
+  float largest = 0;
+  for (const float value : expected) largest = std::max(largest, std::fabs(value));
+  for (size_t i = 0; i < actual.size(); ++i) {
+    ASSERT_NEAR(actual[i], expected[i], share * largest) << "at " << i;
+  }
+}
+
+// A padded convolution with stride, its values above 6 too, joined with a second input and
+// brought to a fixed size.
+model Chain(uint32_t device) {
+  net_builder net(40, device);
+  const auto in = net.input({2, 5, 9, 11, 1}), other = net.input({2, 3, 5, 6, 1});
+  const ConvolutionSetup setup = {
+      .out_channels = 6, .kernel_h = 3, .kernel_w = 3, .stride = 2, .pads = {1, 1, 1, 1}};
+  Floats weights(6 * 5 * 9), bias = {9, 1, -1, 0, 2, 7};
+  for (size_t i = 0; i < weights.size(); ++i)
+    weights[i] = static_cast<float>(i * 5 % 13) / 8 - 0.5f;
+  const auto convolved = net.add(kind_relu, {AddConvolution(net, in, setup, weights, bias)});
+  const auto joined = net.add(kind_concat, {convolved, other});
+  net.output(net.add(kind_resize_bilinear, {joined}, [](layer_words words) {
+    auto& p = layer_params<kelp_resize_bilinear_params>(words.net(), words.layer());
+    p.out_h = 6;
+    p.out_w = 7;
+  }));
+  return net.build();
+}
+
+void SetSizes(LoadedNet& net, const kelp_dims& first, const kelp_dims& second) {
+  const int32_t a[] = {first.n, first.c, first.h, first.w};
+  const int32_t b[] = {second.n, second.c, second.h, second.w};
+  QelN_set_input_dims(net.get(), 0, a);
+  QelN_set_input_dims(net.get(), 1, b);
+}
+
+TEST_F(VulkanNetworks, FollowTheirInputsSizes) {
+  const kelp_dims sizes[][2] = {{{2, 5, 9, 11, 1}, {2, 3, 5, 6, 1}},
+                                {{1, 5, 7, 9, 1}, {1, 3, 4, 5, 1}},
+                                {{2, 5, 9, 11, 1}, {2, 3, 5, 6, 1}}};
+  for (const uint32_t vendor : {0u, 0x13B5u}) {
+    Vulkan().vendor = vendor;
+    LoadedNet gpu(Chain(kelp_device_vulkan)), processor(Chain(kelp_device_cpu));
+    ASSERT_EQ(gpu.status(), kelp_ok);
+    for (const auto& [first, second] : sizes) {
+      SetSizes(gpu, first, second);
+      SetSizes(processor, first, second);
+      const std::vector<Floats> inputs = {Counting(first), Counting(second)};
+      ExpectClose(processor.Run(inputs)[0], gpu.Run(inputs)[0], 1e-4f);
+      // More than there is room for.
+      SetSizes(gpu, {2, 5, 9, 13, 1}, {2, 3, 5, 7, 1});
+      EXPECT_EQ(QelN_forward(gpu.get(), nullptr), kelp_bad_argument);
+    }
+  }
+}
+
+TEST_F(VulkanNetworks, RepeatARunWithOneSubmission) {
+  LoadedNet net(Chain(kelp_device_vulkan));
+  const std::vector<Floats> inputs = {Counting({2, 5, 9, 11, 1}), Counting({2, 3, 5, 6, 1})};
+  const auto results = net.Run(inputs);
+  for (uint32_t i = 0; i < 2; ++i) QelN_set_input_data(net.get(), i, inputs[i].data());
+  Floats out(results[0].size());
+  QelN_set_output_data(net.get(), 0, out.data());
+  EXPECT_EQ(QelN_forward(net.get(), nullptr), kelp_ok);
+  Vulkan().submissions = Vulkan().recordings = Vulkan().allocations = 0;
+  EXPECT_EQ(QelN_forward(net.get(), nullptr), kelp_ok);
+  EXPECT_EQ(Vulkan().submissions, 1);
+  EXPECT_EQ(Vulkan().recordings + Vulkan().allocations, 0);
+  EXPECT_EQ(out, results[0]);
+}
+
+Floats ReadReference(const std::string& name) {
+  std::ifstream file(std::string(MODELS_FOLDER) + "/reference/" + name, std::ios::binary);
+  const std::string bytes((std::istreambuf_iterator<char>(file)), {});
+  Floats values(bytes.size() / sizeof(float));
+  std::memcpy(values.data(), bytes.data(), values.size() * sizeof(float));
+  return values;
+}
+
+TEST_F(VulkanNetworks, FindPortraits) {
+  const Floats expected = ReadReference("portrait0_out.f32");
+  for (const uint32_t vendor : {0u, 0x13B5u}) {
+    Vulkan().vendor = vendor;
+    LoadedNet net(read_model(MODELS_FOLDER, "portrait", kelp_device_vulkan));
+    ASSERT_EQ(net.status(), kelp_ok);
+    ExpectClose(expected, net.Run({ReadReference("portrait0_in.f32")})[0], 1e-3f);
+  }
+}
+
+TEST_F(VulkanNetworks, TakeManyChannels) {
+  for (const uint32_t invocations : {0u, 128u}) {
+    Vulkan().maxInvocations = invocations;
+    net_builder builder(40, kelp_device_vulkan);
+    builder.output(builder.add(7, {builder.input({1, 1, 1, 4096, 1})}, [](layer_words words) {
+      auto& order = layer_params<kelp_permute_params>(words.net(), words.layer()).order;
+      order[1] = 3;
+      order[2] = 1;
+      order[3] = 2;
+    }));
+    LoadedNet net(builder.build());
+    ASSERT_EQ(net.status(), kelp_ok);
+    const Floats values = Counting({1, 1, 1, 4096, 1});
+    EXPECT_EQ(net.Run({values})[0], values);
+  }
+}
+
+TEST_F(VulkanNetworks, RunOnSeveralThreads) {
+  const std::vector<Floats> inputs = {Counting({2, 5, 9, 11, 1}), Counting({2, 3, 5, 6, 1})};
+  const Floats expected = LoadedNet(Chain(kelp_device_cpu)).Run(inputs)[0];
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 2; ++i) {
+    threads.emplace_back([&] {
+      LoadedNet net(Chain(kelp_device_vulkan));
+      for (int k = 0; k < 100; ++k) ExpectClose(expected, net.Run(inputs)[0], 1e-4f);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+TEST_F(VulkanNetworks, NeedADriverAndShaders) {
+  missingLibrary = "libvulkan.so";
+  EXPECT_EQ(LoadedNet(Chain(kelp_device_vulkan)).status(), kelp_unsupported);
+  missingLibrary = "libqel_hdr_shaders.so";
+  EXPECT_EQ(LoadedNet(Chain(kelp_device_vulkan)).status(), kelp_no_interface);
+  missingLibrary = nullptr;
+  EXPECT_EQ(LoadedNet(Chain(kelp_device_vulkan)).status(), kelp_ok);
+}
+
+// With each of the driver's calls failing in turn.
+TEST_F(VulkanNetworks, SurviveFailures) {
+  const std::vector<Floats> inputs = {Counting({2, 5, 9, 11, 1}), Counting({2, 3, 5, 6, 1})};
+  int created = 0;
+  Vulkan().validates = false;
+  for (int call = 2;; ++call) {  // the first only asks for a version
+    ASSERT_EQ(Vulkan().objects, 0) << call;
+    Vulkan().failingCall = call;
+    LoadedNet net(Chain(kelp_device_vulkan));
+    if (net.status()) {
+      EXPECT_EQ(net.get(), nullptr);
+      continue;
+    }
+    ++created;
+    Floats out(2 * 9 * 6 * 7);
+    for (uint32_t i = 0; i < 2; ++i) QelN_set_input_data(net.get(), i, inputs[i].data());
+    QelN_set_output_data(net.get(), 0, out.data());
+    const uint32_t status = QelN_forward(net.get(), nullptr);
+    if (Vulkan().failingCall > 0) break;  // there are no more
+    EXPECT_EQ(status, kelp_not_ready) << call;
+    EXPECT_EQ(QelN_forward(net.get(), nullptr), kelp_ok) << call;
+  }
+  Vulkan().failingCall = 0;
+  EXPECT_GT(created, 5);
+}
+
+}  // namespace
+
+// The library's own calls come here first.
+extern "C" void* dlopen(const char* name, int flags) noexcept {
+  static const auto real = reinterpret_cast<OpenLibrary*>(dlsym(RTLD_NEXT, "dlopen"));
+  return name && missingLibrary && std::strcmp(name, missingLibrary) == 0 ? nullptr
+                                                                          : real(name, flags);
+}
