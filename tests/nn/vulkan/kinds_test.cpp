@@ -157,8 +157,13 @@ TEST_P(VulkanKinds, RefuseWhatTheyWouldIgnore) {
   EXPECT_EQ(status_, kelp_unsupported);
   Run<kelp_scale_params>(25, {x}, none, {Vector(Counting(8)), Vector(Counting(8))});
   EXPECT_EQ(status_, kelp_unsupported);
-  Run<kelp_window_params>(130, {x}, none);  // only processors run it
-  EXPECT_EQ(status_, kelp_unsupported);
+
+  // Only processors run this kind: the network loads, but doesn't run.
+  net_builder net(40, kelp_device_vulkan);
+  net.output(net.add(130, {net.input(x.dims)}));
+  LoadedNet loaded(net.build());
+  ASSERT_EQ(loaded.status(), kelp_ok);
+  EXPECT_EQ(QelN_forward(loaded.get(), nullptr), kelp_unsupported);
 }
 
 // Camera pictures as bytes: the same as on the processor.
