@@ -90,8 +90,8 @@ float position(float coordinate, int size, int aligned, int border) {
   const float low = aligned ? 0 : -0.5f, span = aligned ? size - 1 : size;
   float at = (coordinate + 1) / 2 * span + low;
   if (border == 2) {
-    const float turns = fabs(at - low) / fmax(span, 1.0f), part = turns - floor(turns);
-    at = low + span * ((int)floor(turns) % 2 ? 1 - part : part);
+    const float way = fabs(at - low), rest = fmod(way, fmax(span, 1.0f));
+    at = low + ((int)(way / fmax(span, 1.0f)) % 2 ? span - rest : rest);
   }
   return border ? fmin(fmax(at, 0.0f), size - 1.0f) : fmin(fmax(at, -2.0f), size + 1.0f);
 }

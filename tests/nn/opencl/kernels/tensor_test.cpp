@@ -239,7 +239,7 @@ TEST(GridSample, FollowsTheGrid) {
     // Output depth, height and width lie along the grid's C, D and H.
     const Extents grid_size = volumes ? Extents{2, 2, 3, 5, 3} : Extents{2, 3, 1, 5, 2};
     const Tensor grid = Computed(grid_size, [](int n, int c, int d, int y, int x) {
-      return (n + 2 * c + 3 * d + 5 * y + 7 * x) % 11 * 0.29 - 1.43;
+      return (n + 2 * c + 3 * d + 5 * y + 7 * x) % 11 * 0.3125 - 1.5;  // exact in halves
     });
     for (int mode = 0; mode < 12; ++mode) {
       const int nearest = mode % 2, border = mode / 2 % 3, aligned = mode / 6;
@@ -265,17 +265,15 @@ TEST(GridSample, FollowsTheGrid) {
       ExpectInEveryForm(
           Computed(out, value),
           [&](const TensorForm& form, Tensor* actual) {
-            // Halves hold the grid less exactly than the test counts on.
-            return (form.halves && (*actual = Computed(out, value), true)) ||
-                   KernelRun(volumes ? "grid_sample_5d" : "grid_sample_4d", form)
-                       .Image(source)
-                       .Image(actual)
-                       .Image(grid)
-                       .Shape({in.w, in.h, in.d, in.c, source.row(), source.plane(), out.h, out.d,
-                               out.c, actual->row(), actual->plane(), grid.row(), grid.plane(),
-                               aligned, nearest, border},
-                              16)
-                       .Run(out);
+            return KernelRun(volumes ? "grid_sample_5d" : "grid_sample_4d", form)
+                .Image(source)
+                .Image(actual)
+                .Image(grid)
+                .Shape({in.w, in.h, in.d, in.c, source.row(), source.plane(), out.h, out.d, out.c,
+                        actual->row(), actual->plane(), grid.row(), grid.plane(), aligned, nearest,
+                        border},
+                       16)
+                .Run(out);
           },
           1e-4);
     }
@@ -406,6 +404,13 @@ void ExpectConversion(const std::string& type) {
                .Shape(shape, 4)
                .Run(size);
   });
+}
+
+TEST(Conversion, NeedsNothingForTheSameType) {
+  for (const TensorForm& form : kTensorForms) {
+    EXPECT_TRUE(KernelRun("input", form).Run({}));
+    EXPECT_TRUE(KernelRun("output", form).Run({}));
+  }
 }
 
 TEST(Conversion, KeepsPlainValues) {
