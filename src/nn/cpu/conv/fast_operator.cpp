@@ -112,7 +112,7 @@ uint32_t convolve_packed(const op_call& call, const convolution_layer& p, weight
                    static_cast<uint8_t>(call.out.zero_point)};
   }
 
-  const Scratch<uint8_t> scratch(nullptr, transformed ? 1 : conv_scratch_bytes(a));
+  const Scratch<uint8_t> scratch(transformed ? 1 : conv_scratch_bytes(a));
   if (!scratch) return kelp_no_memory;
   const conv_args<Element> first = a;
   for (int n = 0; n < call.out.dims.n; ++n) {

@@ -67,7 +67,7 @@ const Element* gather_weights(const kelp_tensor& tensor, const Element* data, in
                               Scratch<Element>* dense) {
   const kelp_dims& d = tensor.dims;
   const kelp_strides s = tensor_strides(tensor);
-  if (int64_t{d.n} * d.c * d.h * d.w != count || !dense->Allocate(nullptr, count)) return nullptr;
+  if (int64_t{d.n} * d.c * d.h * d.w != count || !dense->Allocate(count)) return nullptr;
   Element* to = dense->get();
   for_each_row(d, [&](int n, int c, int h) {
     to = std::copy_n(data + n * s.n + c * s.c + h * s.h, d.w, to);

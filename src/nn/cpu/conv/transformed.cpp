@@ -70,9 +70,9 @@ class transformed_convolution {
         pitch(round_up(columns * lines, wide_tile<Value>)) {}
 
   bool run() {
-    if (!inputs.Allocate(nullptr, places * a.in_channels * pitch) ||
-        !sums.Allocate(nullptr, places * a.out_channels * pitch) ||
-        !packed.Allocate(nullptr, int64_t{places} * a.out_channels * a.in_channels)) {
+    if (!inputs.Allocate(places * a.in_channels * pitch) ||
+        !sums.Allocate(places * a.out_channels * pitch) ||
+        !packed.Allocate(int64_t{places} * a.out_channels * a.in_channels)) {
       return false;
     }
     for (int e = 0; e < places; ++e) {

@@ -111,8 +111,8 @@ class deconvolution {
     // Tiles may be read beyond the last element.
     const bool tiling = p_.is_tiling();
     const int64_t sums = tiling ? int64_t{block_channels} * in_.dims.w : full_.size() + tile;
-    if (!input_.Allocate(nullptr, in_.dims.c * plane_ + tile) || !sums_.Allocate(nullptr, sums) ||
-        !packed_.Allocate(nullptr, int64_t{p_.taps()} * group_in_ * (tiling ? group_out_ : 1))) {
+    if (!input_.Allocate(in_.dims.c * plane_ + tile) || !sums_.Allocate(sums) ||
+        !packed_.Allocate(int64_t{p_.taps()} * group_in_ * (tiling ? group_out_ : 1))) {
       return kelp_no_memory;
     }
     for (int n = 0; n < out_.dims.n; ++n) {

@@ -1,12 +1,11 @@
 // Operators that map each element on its own.
 #include <cmath>
 
+#include "nn/cpu/exponential.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/movement.h"
 
 namespace {
-
-constexpr int table_offset = 32;  // of the byte table in sigmoid and tanh layers
 
 // out = rule(in, channel) for every element of equally shaped tensors.
 template <typename To, typename From, typename Rule>
@@ -157,12 +156,15 @@ uint32_t math(const op_call& call) {
 
 uint32_t sigmoid(const op_call& call) {
   if (is_quantised(call)) return look_up(call);
-  return map_floats(call, [](float x) { return 1.0f / (1.0f + std::exp(-x)); });
+  return map_floats(call, [](float x) { return 1.0f / (1.0f + exponential(-x)); });
 }
 
 uint32_t tanh_of(const op_call& call) {
   if (is_quantised(call)) return look_up(call);
-  const uint32_t status = map_floats(call, [](float x) { return std::tanh(x); });
+  const uint32_t status = map_floats(call, [](float x) {
+    const float e = exponential(2 * x), share = 1.0f / (e + 1);
+    return __builtin_fmaf(share, e, -share);
+  });
   return status == kelp_unsupported ? kelp_bad_argument : status;
 }
 

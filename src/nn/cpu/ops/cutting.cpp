@@ -201,31 +201,6 @@ uint32_t kind40(const op_call& call) {
   return dtype == kelp_f32 ? weave<float>(call, second) : weave<uint8_t>(call, second);
 }
 
-// Puts every value where a second input says that it came from, the rest is 0.
-uint32_t kind45(const op_call& call) {
-  const kelp_tensor* second = bound_input(call.net, call.layer, 1);
-  if (!second) return kelp_bad_argument;
-  const kelp_dims &from = call.in.dims, &to = call.out.dims;
-  if (!same_dims(from, second->dims) || call.in.dtype != kelp_f32 || second->dtype != kelp_f32 ||
-      call.out.dtype != kelp_f32 || from.n > to.n || from.c > to.c) {
-    return kelp_bad_argument;
-  }
-  const tensor_view<float> in(call.in), places(*second), out(call.out);
-  const int64_t plane = int64_t{to.h} * to.w;
-  for (int n = 0; n < to.n; ++n) {
-    for (int c = 0; c < to.c; ++c) std::fill_n(out.plane(n, c), plane, 0.0f);
-  }
-  for_each_row(from, [&](int n, int c, int h) {
-    for (int x = 0; x < from.w; ++x) {
-      const float place = places.row(n, c, h)[x];
-      if (place > -1 && place < static_cast<float>(plane)) {
-        out.plane(n, c)[static_cast<int64_t>(place)] = in.row(n, c, h)[x];
-      }
-    }
-  });
-  return kelp_ok;
-}
-
 }  // namespace
 
 const kelp_op_type cpu_slice = {.object_size = 4,
@@ -233,4 +208,3 @@ const kelp_op_type cpu_slice = {.object_size = 4,
 const kelp_op_type cpu_crop = {.object_size = 36, .run = run_op<crop>};
 const kelp_op_type cpu_pad = {.object_size = 36, .run = run_op<pad, reach_depth>};
 const kelp_op_type cpu_kind40 = {.object_size = 36, .run = run_op<kind40>};
-const kelp_op_type cpu_kind45 = {.object_size = 36, .run = run_op<kind45>};

@@ -100,9 +100,9 @@ uint32_t detect(const op_call& call) {
   }
 
   const int most = std::min(rule.most_candidates, count);
-  const Scratch<box> boxes(nullptr, count);
-  const Scratch<detection> candidates(nullptr, count);
-  const Scratch<detection> kept(nullptr, int64_t{rule.classes} * most);
+  const Scratch<box> boxes(count);
+  const Scratch<detection> candidates(count);
+  const Scratch<detection> kept(int64_t{rule.classes} * most);
   if (!boxes || !candidates || !kept) return kelp_no_memory;
 
   for (int n = 0; n < out.dims.n; ++n) {

@@ -74,7 +74,7 @@ uint32_t run_typed(const op_call& call) {
     return kelp_bad_argument;
   }
 
-  const Scratch<Element> dense(nullptr, item);  // an item without padding
+  const Scratch<Element> dense(item);  // an item without padding
   if (!dense) return kelp_no_memory;
   const axis_strides dense_strides = {item, int64_t{d.h} * d.w, 0, d.w, 1};
   for (int n = 0; n < o.n; ++n) {

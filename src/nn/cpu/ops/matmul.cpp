@@ -147,7 +147,7 @@ uint32_t multiply_tensors(const op_call& call) {
                             : o.h == x.h && broadcasts(x.n, y.n, o.n) && broadcasts(x.c, y.c, o.c);
   if (!fits || y.h != inner || o.w != y.w) return kelp_unsupported;
 
-  const Scratch<Element> turned(nullptr, int64_t{inner} * y.w), gathered(nullptr, inner);
+  const Scratch<Element> turned(int64_t{inner} * y.w), gathered(inner);
   if (!turned || !gathered) return kelp_no_memory;
   const Element* last = nullptr;
   for (int n = 0; n < o.n; ++n) {

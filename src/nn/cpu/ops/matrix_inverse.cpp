@@ -68,8 +68,8 @@ uint32_t invert(const op_call& call) {
   const int n = in.dims.w;
   if (in.dims.h != n || !same_dims(in.dims, out.dims)) return kelp_bad_argument;
   const int64_t size = int64_t{n} * n;
-  const Scratch<float> matrices(nullptr, 3 * size);
-  const Scratch<int> places(nullptr, n);
+  const Scratch<float> matrices(3 * size);
+  const Scratch<int> places(n);
   if (!matrices || !places) return kelp_no_memory;
   const square a = {matrices.get(), n}, lower = {a.data + size, n}, upper = {lower.data + size, n};
   const int64_t count = int64_t{in.dims.n} * in.dims.c * in.dims.d;

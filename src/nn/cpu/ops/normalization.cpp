@@ -48,8 +48,8 @@ uint32_t normalize_layer(const op_call& call) {
       !constants.find(call, p.affine == kelp_affine, by_column ? width : channels)) {
     return kelp_bad_argument;
   }
-  const Scratch<Element> means(nullptr, width);
-  const Scratch<float> factors(nullptr, width);
+  const Scratch<Element> means(width);
+  const Scratch<float> factors(width);
   if (!means || !factors) return kelp_no_memory;
   const float share = 1.0f / static_cast<float>(channels);
   for (int n = 0; n < items; ++n) {
@@ -278,7 +278,7 @@ template <typename Element>
 uint32_t divide_by_length(const op_call& call) {
   const tensor_view<Element> in(call.in), out(call.out);
   const int width = in.dims.w;
-  const Scratch<Element> sums(nullptr, width), odd(nullptr, width);
+  const Scratch<Element> sums(width), odd(width);
   if (!sums || !odd) return kelp_no_memory;
   for (int n = 0; n < in.dims.n; ++n) {
     for (int h = 0; h < in.dims.h; ++h) {
@@ -316,7 +316,7 @@ uint32_t kind55(const op_call& call) {
   const float epsilon = call.params<kelp_kind55_params>().epsilon,
               threshold = call.params<kelp_kind55_params>().threshold;
   const int width = in.dims.w;
-  const Scratch<float> largest(nullptr, width), sums(nullptr, width);
+  const Scratch<float> largest(width), sums(width);
   if (!largest || !sums) return kelp_no_memory;
   for (int n = 0; n < in.dims.n; ++n) {
     for (int h = 0; h < in.dims.h; ++h) {

@@ -27,7 +27,7 @@ uint32_t rearrange(const op_call& call, const kelp_strides& from, const kelp_str
     Scratch<Element> copy;
     if (call.in.ptr == call.out.ptr) {
       const int64_t count = call.in.dims.n * tensor_strides(call.in).n;
-      if (!copy.Allocate(nullptr, count)) return kelp_no_memory;
+      if (!copy.Allocate(count)) return kelp_no_memory;
       std::copy_n(source, count, copy.get());
       source = copy.get();
     }

@@ -1,9 +1,10 @@
-// Maxima and means over windows.
+// Maxima and means over windows, and the way back.
 #include <limits>
 
 #include "nn/core/pooling_pads.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/call.h"
+#include "nn/cpu/ops/column_maxima.h"
 
 namespace {
 
@@ -44,37 +45,48 @@ Element lowest() {
   return Element{};
 }
 
-// Also notes where each maximum was found, when `places` is given.
 template <typename Element>
-void pool_max(const tensor_view<Element>& in, const tensor_view<Element>& out, const window& w,
-              const tensor_view<Element>* places) {
-  const bool repeats_edge = !places && is_common(w, max_method, std::is_same_v<Element, uint8_t>);
-  for (int n = 0; n < out.dims.n; ++n) {
-    for (int c = 0; c < out.dims.c; ++c) {
-      for (int oh = 0; oh < out.dims.h; ++oh) {
-        span rows = clip(oh * w.stride_h - w.pad_top, w.kernel_h, 0, in.dims.h);
-        if (repeats_edge) rows = reach_edge(rows, in.dims.h);
-        for (int ow = 0; ow < out.dims.w; ++ow) {
-          span columns = clip(ow * w.stride_w - w.pad_left, w.kernel_w, 0, in.dims.w);
-          if (repeats_edge) columns = reach_edge(columns, in.dims.w);
-          Element best = lowest<Element>();
-          int64_t place = -1;
-          for (int y = rows.begin; y < rows.end; ++y) {
-            const Element* row = in.row(n, c, y);
-            for (int x = columns.begin; x < columns.end; ++x) {
-              if (!(row[x] > best)) continue;
-              best = row[x];
-              place = y * in.strides.h + x;
-            }
-          }
-          out.row(n, c, oh)[ow] = best;
-          if constexpr (is_float_element<Element>) {
-            if (places && place >= 0) places->row(n, c, oh)[ow] = static_cast<float>(place);
-          }
+uint32_t pool_max(const tensor_view<Element>& in, const tensor_view<Element>& out,
+                  const window& w) {
+  // A window beside the input sees its edge, or nothing.
+  const bool repeats_edge = is_common(w, max_method, std::is_same_v<Element, uint8_t>);
+  column_maxima<Element> maxima;
+  if (!maxima.create(w.kernel_w, w.stride_w, w.pad_left, in.dims.w, out.dims.w)) {
+    return kelp_no_memory;
+  }
+  for_each_row(out.dims, [&](int n, int c, int oh) {
+    span rows = clip(oh * w.stride_h - w.pad_top, w.kernel_h, 0, in.dims.h);
+    if (repeats_edge) rows = reach_edge(rows, in.dims.h);
+    maxima.start(lowest<Element>());
+    for (int y = rows.begin; y < rows.end; ++y) maxima.add(in.row(n, c, y));
+    if (repeats_edge) maxima.repeat_edges();
+    maxima.finish(out.row(n, c, oh));
+  });
+  return kelp_ok;
+}
+
+// Also notes where each maximum was found.
+template <typename Element>
+void pool_max_with_places(const tensor_view<Element>& in, const tensor_view<Element>& out,
+                          const window& w, const tensor_view<Element>& places) {
+  for_each_row(out.dims, [&](int n, int c, int oh) {
+    const span rows = clip(oh * w.stride_h - w.pad_top, w.kernel_h, 0, in.dims.h);
+    for (int ow = 0; ow < out.dims.w; ++ow) {
+      const span columns = clip(ow * w.stride_w - w.pad_left, w.kernel_w, 0, in.dims.w);
+      Element best = lowest<Element>();
+      int64_t place = -1;
+      for (int y = rows.begin; y < rows.end; ++y) {
+        const Element* row = in.row(n, c, y);
+        for (int x = columns.begin; x < columns.end; ++x) {
+          if (!(row[x] > best)) continue;
+          best = row[x];
+          place = y * in.strides.h + x;
         }
       }
+      out.row(n, c, oh)[ow] = best;
+      if (place >= 0) places.row(n, c, oh)[ow] = static_cast<float>(place);
     }
-  }
+  });
 }
 
 // Quantised means of some windows round in ways of their own.
@@ -168,13 +180,11 @@ uint32_t pool(const op_call& call, const kelp_pads& pads, const kelp_pads& count
   return for_element_type(in.dtype, [&](auto element) -> uint32_t {
     using Element = decltype(element);
     const tensor_view<Element> from(in), to(out);
+    if (method == max_method && !places) return pool_max(from, to, w);
     if (method == average_method) {
       pool_average(from, to, w, counted, p.pad_value.code & 0xFF);
-    } else if (places) {
-      const tensor_view<Element> found(*places);
-      pool_max(from, to, w, &found);
-    } else {
-      pool_max<Element>(from, to, w, nullptr);
+    } else if constexpr (is_float_element<Element>) {
+      pool_max_with_places(from, to, w, tensor_view<Element>(*places));
     }
     return kelp_ok;
   });
@@ -191,6 +201,32 @@ uint32_t run(kelp_net* net, kelp_ref op, kelp_ref ref) {
                  [&](const op_call& call) { return pool(call, pads, counted); });
 }
 
+// Puts every value where a second input says that it came from, the rest is 0.
+uint32_t unpool(const op_call& call) {
+  const kelp_tensor* second = bound_input(call.net, call.layer, 1);
+  if (!second) return kelp_bad_argument;
+  const kelp_dims &from = call.in.dims, &to = call.out.dims;
+  if (!same_dims(from, second->dims) || call.in.dtype != kelp_f32 || second->dtype != kelp_f32 ||
+      call.out.dtype != kelp_f32 || from.n > to.n || from.c > to.c) {
+    return kelp_bad_argument;
+  }
+  const tensor_view<float> in(call.in), places(*second), out(call.out);
+  const int64_t plane = int64_t{to.h} * to.w;
+  for (int n = 0; n < to.n; ++n) {
+    for (int c = 0; c < to.c; ++c) std::fill_n(out.plane(n, c), plane, 0.0f);
+  }
+  for_each_row(from, [&](int n, int c, int h) {
+    for (int x = 0; x < from.w; ++x) {
+      const float place = places.row(n, c, h)[x];
+      if (place > -1 && place < static_cast<float>(plane)) {
+        out.plane(n, c)[static_cast<int64_t>(place)] = in.row(n, c, h)[x];
+      }
+    }
+  });
+  return kelp_ok;
+}
+
 }  // namespace
 
 const kelp_op_type cpu_pooling = {.object_size = 36, .run = run};
+const kelp_op_type cpu_kind45 = {.object_size = 36, .run = run_op<unpool>};

@@ -66,7 +66,7 @@ uint32_t resize_bilinear(const op_call& call) {
   if (from.n != to.n || from.c != to.c || (floats && (to.w < 2 || to.h < 2))) {
     return kelp_bad_argument;
   }
-  const Scratch<neighbours> columns(nullptr, to.w), rows(nullptr, to.h);
+  const Scratch<neighbours> columns(to.w), rows(to.h);
   if (!columns || !rows) return kelp_no_memory;
   const auto& p = call.params<kelp_resize_bilinear_params>();
   const bool align_corners = p.align_corners != 0, half_pixel = p.half_pixel != 0;

@@ -29,7 +29,7 @@ uint32_t resize(const op_call& call) {
   if (from.n != to.n || from.c != to.c || (floats && (to.w < 2 || to.h < 2))) {
     return kelp_bad_argument;
   }
-  const Scratch<int32_t> columns(nullptr, to.w), rows(nullptr, to.h);
+  const Scratch<int32_t> columns(to.w), rows(to.h);
   if (!columns || !rows) return kelp_no_memory;
   const int32_t mode = call.params<kelp_resize_nearest_params>().mode;
   find_places(from.w, to.w, mode, columns.get());

@@ -5,6 +5,7 @@
 #include "nn/cpu/activation.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/movement.h"
+#include "platform/memory.h"
 
 namespace {
 
@@ -62,15 +63,21 @@ uint32_t kind50(const op_call& call) {
 template <typename Element>
 uint32_t mark_largest(const op_call& call, Element mark) {
   const tensor_view<Element> in(call.in), out(call.out);
-  const kelp_dims& d = out.dims;
-  for (int n = 0; n < d.n; ++n) {
-    for (int h = 0; h < d.h; ++h) {
-      for (int w = 0; w < d.w; ++w) {
-        Element largest = in.row(n, 0, h)[w];
-        for (int c = 1; c < d.c; ++c) largest = std::max(largest, in.row(n, c, h)[w]);
-        for (int c = 0; c < d.c; ++c) {
-          out.row(n, c, h)[w] = in.row(n, c, h)[w] == largest ? mark : Element{};
-        }
+  const int channels = in.dims.c, width = in.dims.w;
+  const Scratch<Element> tops(width);
+  if (!tops) return kelp_no_memory;
+  Element* const top = tops.get();
+  for (int n = 0; n < in.dims.n; ++n) {
+    for (int h = 0; h < in.dims.h; ++h) {
+      std::copy_n(in.row(n, 0, h), width, top);
+      for (int c = 1; c < channels; ++c) {
+        const Element* x = in.row(n, c, h);
+        for (int w = 0; w < width; ++w) top[w] = std::max(top[w], x[w]);
+      }
+      for (int c = 0; c < channels; ++c) {
+        const Element* x = in.row(n, c, h);
+        Element* y = out.row(n, c, h);
+        for (int w = 0; w < width; ++w) y[w] = x[w] == top[w] ? mark : Element{};
       }
     }
   }
@@ -124,26 +131,42 @@ uint32_t kind70(const op_call& call) {
   return kelp_ok;
 }
 
-// The place of the largest element along the channels or the columns, the first of
-// equal ones.
+// The place of the largest element along the columns or the channels, the first of equal
+// ones.
 template <typename Index>
-void find_largest(const tensor_view<float>& in, const tensor_view<Index>& out, bool in_channels) {
-  const int count = in_channels ? in.dims.c : in.dims.w;
-  const int64_t step = in_channels ? in.strides.c : 1;
-  for_each_row(out.dims, [&](int n, int c, int h) {
-    for (int w = 0; w < out.dims.w; ++w) {
-      const float* from = in.row(n, c, h) + w;
-      float largest = std::numeric_limits<float>::lowest();
-      int place = 0;
-      for (int i = 0; i < count; ++i) {
-        if (from[i * step] > largest) {
-          largest = from[i * step];
-          place = i;
+void find_largest_column(const tensor_view<float>& in, const tensor_view<Index>& out) {
+  for_each_row(in.dims, [&](int n, int c, int h) {
+    const float* from = in.row(n, c, h);
+    float largest = std::numeric_limits<float>::lowest();
+    int place = 0;
+    for (int i = 0; i < in.dims.w; ++i) {
+      if (from[i] > largest) largest = from[place = i];
+    }
+    out.row(n, c, h)[0] = static_cast<Index>(place);
+  });
+}
+template <typename Index>
+uint32_t find_largest_channel(const tensor_view<float>& in, const tensor_view<Index>& out) {
+  const int width = in.dims.w;
+  const Scratch<float> tops(width);
+  if (!tops) return kelp_no_memory;
+  float* const top = tops.get();
+  for (int n = 0; n < in.dims.n; ++n) {
+    for (int h = 0; h < in.dims.h; ++h) {
+      Index* place = out.row(n, 0, h);
+      std::fill_n(top, width, std::numeric_limits<float>::lowest());
+      std::fill_n(place, width, Index{});
+      for (int c = 0; c < in.dims.c; ++c) {
+        const float* x = in.row(n, c, h);
+        for (int w = 0; w < width; ++w) {
+          const bool larger = x[w] > top[w];
+          top[w] = larger ? x[w] : top[w];
+          place[w] = larger ? static_cast<Index>(c) : place[w];
         }
       }
-      out.row(n, c, h)[w] = static_cast<Index>(place);
     }
-  });
+  }
+  return kelp_ok;
 }
 
 uint32_t argmax(const op_call& call) {
@@ -156,15 +179,15 @@ uint32_t argmax(const op_call& call) {
     return kelp_bad_argument;
   }
   const tensor_view<float> in(call.in);
-  if (call.out.dtype == kelp_f32) {
-    find_largest(in, tensor_view<float>(call.out), in_channels);
-  } else if (call.out.dtype == kelp_i32) {
-    std::printf("argmax: out:%d in:%d  axis: %d \n", 4, 1, axis);
-    find_largest(in, tensor_view<int32_t>(call.out), in_channels);
-  } else {
-    return kelp_unsupported;
-  }
-  return kelp_ok;
+  const auto find = [&](const auto& out) -> uint32_t {
+    if (in_channels) return find_largest_channel(in, out);
+    find_largest_column(in, out);
+    return kelp_ok;
+  };
+  if (call.out.dtype == kelp_f32) return find(tensor_view<float>(call.out));
+  if (call.out.dtype != kelp_i32) return kelp_unsupported;
+  std::printf("argmax: out:%d in:%d  axis: %d \n", 4, 1, axis);
+  return find(tensor_view<int32_t>(call.out));
 }
 
 // Picks elements along an axis by an index for each result, or by a list.

@@ -1,8 +1,8 @@
 // Turns the values along one axis into shares of 1.
-#include <cmath>
-
+#include "nn/cpu/exponential.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/call.h"
+#include "platform/memory.h"
 
 namespace {
 
@@ -28,19 +28,52 @@ void for_each_line(const tensor_view<Element>& in, const tensor_view<Element>& o
   }
 }
 
+// Lines along the columns, each on its own.
 template <typename Element>
-void softmax(const tensor_view<Element>& in, const tensor_view<Element>& out, int axis) {
-  for_each_line(in, out, axis,
-                [](const Element* x, int64_t step, Element* y, int64_t out_step, int count) {
-                  float top = x[0];
-                  for (int i = 1; i < count; ++i) top = std::max<float>(top, x[i * step]);
-                  float sum = 0;
-                  for (int i = 0; i < count; ++i) {
-                    y[i * out_step] = std::exp(x[i * step] - top);
-                    sum += y[i * out_step];
-                  }
-                  for (int i = 0; i < count; ++i) y[i * out_step] = y[i * out_step] / sum;
-                });
+void share_columns(const tensor_view<Element>& in, const tensor_view<Element>& out) {
+  for_each_line(in, out, 3, [](const Element* x, int64_t, Element* y, int64_t, int count) {
+    float top = x[0], sum = 0;
+    for (int i = 1; i < count; ++i) top = std::max<float>(top, x[i]);
+    for (int i = 0; i < count; ++i) y[i] = exponential(x[i] - top);
+    for (int i = 0; i < count; ++i) sum += y[i];
+    for (int i = 0; i < count; ++i) y[i] = y[i] / sum;
+  });
+}
+
+// Lines along the channels or rows: all that pass through a row of columns at once.
+template <typename Element>
+uint32_t share_rows(const tensor_view<Element>& in, const tensor_view<Element>& out, int axis) {
+  const kelp_dims& d = in.dims;
+  const Scratch<float> tops(d.w), sums(d.w);
+  if (!tops || !sums) return kelp_no_memory;
+  const int count = axis == 1 ? d.c : d.h, width = d.w;
+  for (int n = 0; n < d.n; ++n) {
+    for (int k = 0; k < (axis == 1 ? d.h : d.c); ++k) {
+      const auto row = [&](const tensor_view<Element>& t, int i) {
+        return axis == 1 ? t.row(n, i, k) : t.row(n, k, i);
+      };
+      float *const top = tops.get(), *const sum = sums.get();
+      std::copy_n(row(in, 0), width, top);
+      std::fill_n(sum, width, 0.0f);
+      for (int i = 1; i < count; ++i) {
+        const Element* x = row(in, i);
+        for (int w = 0; w < width; ++w) top[w] = std::max<float>(top[w], x[w]);
+      }
+      for (int i = 0; i < count; ++i) {
+        const Element* x = row(in, i);
+        Element* y = row(out, i);
+        for (int w = 0; w < width; ++w) {
+          y[w] = exponential(x[w] - top[w]);
+          sum[w] += y[w];
+        }
+      }
+      for (int i = 0; i < count; ++i) {
+        Element* y = row(out, i);
+        for (int w = 0; w < width; ++w) y[w] = y[w] / sum[w];
+      }
+    }
+  }
+  return kelp_ok;
 }
 
 void softmax_u8(const tensor_view<uint8_t>& in, const tensor_view<uint8_t>& out, int axis,
@@ -67,7 +100,8 @@ uint32_t softmax_layer(const op_call& call) {
     using Element = decltype(element);
     const tensor_view<Element> from(call.in), to(call.out);
     if constexpr (is_float_element<Element>) {
-      softmax(from, to, axis);
+      if (axis != 3) return share_rows(from, to, axis);
+      share_columns(from, to);
     } else {
       softmax_u8(from, to, axis, p.exp_table, call.out.scale);
     }

@@ -41,7 +41,7 @@ uint32_t find_places(const crop_axis& axis, int32_t method, sample_place* places
     }
     return kelp_ok;
   }
-  const Scratch<kelp_resize_coord> table(nullptr, axis.count);
+  const Scratch<kelp_resize_coord> table(axis.count);
   if (!table) return kelp_no_memory;
   kelp_resize_coord_table(axis.length, axis.count, table.get(), fraction_bits, scale);
   const auto chroma = [&](int offset) {
@@ -59,7 +59,7 @@ uint32_t find_places(const crop_axis& axis, int32_t method, sample_place* places
 class crop_grid {
  public:
   uint32_t find(const crop_axis& columns, const crop_axis& rows, int32_t method) {
-    if (!columns_.Allocate(nullptr, columns.count) || !rows_.Allocate(nullptr, rows.count)) {
+    if (!columns_.Allocate(columns.count) || !rows_.Allocate(rows.count)) {
       return kelp_no_memory;
     }
     const uint32_t status = find_places(columns, method, columns_.get());

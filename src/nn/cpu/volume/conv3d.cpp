@@ -81,7 +81,7 @@ class convolution3d {
   uint32_t run() {
     if (const uint32_t status = find_constants()) return status;
     const kelp_dims& o = call_.out.dims;
-    if (!sums_.Allocate(nullptr, int64_t{o.h} * o.w)) return kelp_no_memory;
+    if (!sums_.Allocate(int64_t{o.h} * o.w)) return kelp_no_memory;
     for (int n = 0; n < o.n; ++n) {
       if (!add_border(n)) return kelp_no_memory;
       if (order_ == transformed) {
@@ -138,7 +138,7 @@ class convolution3d {
     padded_.height = d.h + layer_.h.before + layer_.h.after;
     padded_.width = d.w + layer_.w.before + layer_.w.after;
     const int64_t rows = int64_t{d.c} * padded_.depth * padded_.height;
-    if (!padded_.data && !padded_.data.Allocate(nullptr, rows * padded_.width)) return false;
+    if (!padded_.data && !padded_.data.Allocate(rows * padded_.width)) return false;
     const kelp_strides s = tensor_strides(call_.in);
     const auto* item = reinterpret_cast<const Element*>(call_.in.ptr) + n * s.n;
     Element constant;

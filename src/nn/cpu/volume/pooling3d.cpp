@@ -1,9 +1,9 @@
 // Maxima and means over windows of five-dimensional tensors.
-#include <cmath>
 #include <limits>
 
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/call.h"
+#include "nn/cpu/ops/column_maxima.h"
 
 namespace {
 
@@ -28,63 +28,59 @@ struct pooled_volume {
   int mode;
 };
 
-// The values of a channel that one window holds.
-template <typename Element, typename Function>
-void for_each_in_window(const pooled_volume& v, const Element* channel, const kelp_strides& s,
-                        int od, int oh, int ow, Function&& use) {
-  for (int d = v.d.begin(od); d < v.d.end(od); ++d) {
-    for (int h = v.h.begin(oh); h < v.h.end(oh); ++h) {
-      const Element* row = channel + d * s.d + h * s.h;
-      for (int w = v.w.begin(ow); w < v.w.end(ow); ++w) use(row[w]);
-    }
-  }
-}
-
-float pool(const pooled_volume& v, const float* channel, const kelp_strides& s, int od, int oh,
-           int ow, bool averages, float counted, int) {
-  float result = averages ? 0 : std::numeric_limits<float>::lowest();
-  for_each_in_window(v, channel, s, od, oh, ow, [&](float x) {
-    if (averages) {
-      result += x;
-    } else if (x > result || std::isnan(x)) {
-      result = x;  // once it isn't a number, nothing is greater
-    }
-  });
-  return averages && counted > 0 ? result * (1.0f / counted) : result;
-}
-
-uint8_t pool(const pooled_volume& v, const uint8_t* channel, const kelp_strides& s, int od, int oh,
-             int ow, bool averages, float counted, int pad_value) {
-  int64_t sum = 0, cells = 0;
-  uint8_t largest = 0;
-  for_each_in_window(v, channel, s, od, oh, ow, [&](uint8_t x) {
-    sum += x;
-    ++cells;
-    largest = std::max(largest, x);
-  });
-  if (!averages) return largest;
-  if (counted <= 0) return 0;
-  // Borders that count have a value of their own.
-  sum += std::max<int64_t>(static_cast<int64_t>(counted) - cells, 0) * pad_value;
-  return clamp_u8(i32::from(__builtin_fmaf(static_cast<float>(sum), 1.0f / counted, 0.5f)).v);
-}
-
+// The mean of each window.
 template <typename Element>
-void pool_all(const op_call& call, const pooled_volume& v, bool averages) {
-  const kelp_strides from = tensor_strides(call.in), to = tensor_strides(call.out);
-  const auto* in = reinterpret_cast<const Element*>(call.in.ptr);
-  auto* out = reinterpret_cast<Element*>(call.out.ptr);
+void pool_average(const op_call& call, const pooled_volume& v) {
+  const tensor_view<Element> in(call.in), out(call.out);
   const int pad_value = call.params<kelp_kind65_params>().pad_value.code & 0xFF;
   for_each_row(call.out.dims, [&](int n, int c, int oh) {
     for (int od = 0; od < call.out.dims.d; ++od) {
-      Element* row = out + n * to.n + c * to.c + od * to.d + oh * to.h;
+      Element* row = out.row(n, c, oh) + od * out.strides.d;
       const float area = v.d.counted(od, v.mode) * v.h.counted(oh, v.mode);
       for (int ow = 0; ow < call.out.dims.w; ++ow) {
-        row[ow] = pool(v, in + n * from.n + c * from.c, from, od, oh, ow, averages,
-                       area * v.w.counted(ow, v.mode), pad_value);
+        const float counted = area * v.w.counted(ow, v.mode);
+        std::conditional_t<std::is_same_v<Element, float>, float, int64_t> sum = 0, cells = 0;
+        for (int d = v.d.begin(od); d < v.d.end(od); ++d) {
+          for (int h = v.h.begin(oh); h < v.h.end(oh); ++h) {
+            const Element* from = in.row(n, c, h) + d * in.strides.d;
+            for (int w = v.w.begin(ow); w < v.w.end(ow); ++w) sum += from[w], ++cells;
+          }
+        }
+        if constexpr (std::is_same_v<Element, float>) {
+          row[ow] = counted > 0 ? sum * (1.0f / counted) : sum;
+        } else if (counted <= 0) {
+          row[ow] = 0;
+        } else {
+          // Borders that count have a value of their own.
+          sum += std::max<int64_t>(static_cast<int64_t>(counted) - cells, 0) * pad_value;
+          row[ow] =
+              clamp_u8(i32::from(__builtin_fmaf(static_cast<float>(sum), 1.0f / counted, 0.5f)).v);
+        }
       }
     }
   });
+}
+
+template <typename Element>
+uint32_t pool_max(const op_call& call, const pooled_volume& v) {
+  const tensor_view<Element> in(call.in), out(call.out);
+  const Element lowest = std::is_same_v<Element, float> ? std::numeric_limits<float>::lowest() : 0;
+  column_maxima<Element> maxima;
+  if (!maxima.create(v.w.kernel, v.w.stride, v.w.before, v.w.extent, out.dims.w)) {
+    return kelp_no_memory;
+  }
+  for_each_row(call.out.dims, [&](int n, int c, int oh) {
+    for (int od = 0; od < call.out.dims.d; ++od) {
+      maxima.start(lowest);
+      for (int d = v.d.begin(od); d < v.d.end(od); ++d) {
+        for (int h = v.h.begin(oh); h < v.h.end(oh); ++h) {
+          maxima.template add<true>(in.row(n, c, h) + d * in.strides.d);
+        }
+      }
+      maxima.template finish<true>(out.row(n, c, oh) + od * out.strides.d);
+    }
+  });
+  return kelp_ok;
 }
 
 uint32_t kind65(const op_call& call) {
@@ -106,12 +102,9 @@ uint32_t kind65(const op_call& call) {
   if (!is_usable(v.d, to.d) || !is_usable(v.h, to.h) || !is_usable(v.w, to.w)) {
     return kelp_bad_argument;
   }
-  const bool averages = p.method == average;
-  if (call.in.dtype == kelp_f32) {
-    pool_all<float>(call, v, averages);
-  } else {
-    pool_all<uint8_t>(call, v, averages);
-  }
+  const bool floats = call.in.dtype == kelp_f32;
+  if (p.method != average) return floats ? pool_max<float>(call, v) : pool_max<uint8_t>(call, v);
+  floats ? pool_average<float>(call, v) : pool_average<uint8_t>(call, v);
   return kelp_ok;
 }
 

@@ -50,7 +50,7 @@ bool winograd3d(const Weight* weights, int in_channels, int out_channels, const 
                 Load&& load, Store&& store) {
   using value_type = winograd_value<Weight>;
   constexpr int places = 64;
-  const Scratch<value_type> inputs(nullptr, int64_t{places} * in_channels);
+  const Scratch<value_type> inputs(int64_t{places} * in_channels);
   if (!inputs) return false;
   const int fours = (out_channels + 3) / 4;
   for (int d = 0; d < out.d; d += 2) {
