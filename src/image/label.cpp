@@ -116,9 +116,13 @@ void Paint(const MaskRegions& regions, const Image& mask, uint8_t value, Chosen&
 
 constexpr int kMaxRegions = 256;
 
-int RemoveSmallRegions(const Image& mask, int maxArea, int maxRegions) {
+// All that a mask can need: specks of one pixel on every other row and column, and the
+// background.
+int MostLabels(const Image& mask) { return (mask.width + 1) / 2 * ((mask.height + 1) / 2) + 1; }
+
+int RemoveSmallRegions(const Image& mask, int maxArea) {
   MaskRegions regions;
-  QHDR_TRY(regions.Find(&mask, maxRegions));
+  QHDR_TRY(regions.Find(&mask, MostLabels(mask)));
   Paint(regions, mask, 0,
         [&](const LabelRegion& region) { return static_cast<int>(region.area) <= maxArea; });
   return QHDR_OK;
@@ -206,12 +210,12 @@ int FillMaskGaps(uint8_t* mask, int width, int height, int pitch, int r) {
 }
 
 int RemoveSmallBlobs(Image* mask, int maxArea) {
-  return RemoveSmallRegions(*mask, maxArea, std::max((mask->width * mask->height) >> 8, 1));
+  return RemoveSmallRegions(*mask, maxArea);
 }
 
 int RemoveSmallBlobsBuf(uint8_t* mask, int width, int height, int pitch, int maxArea) {
   const Image image = {QVL_PAF_GRAY, width, height, {mask}, {pitch}};
-  return RemoveSmallRegions(image, maxArea, kMaxRegions);
+  return RemoveSmallRegions(image, maxArea);
 }
 
 int KeepBlobsOverlapping(Image* mask, const Image* ref, int minOverlap) {

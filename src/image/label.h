@@ -56,8 +56,7 @@ void LabelComponents(LabelContext* context, const uint8_t* mask, int connectivit
 // Fills gaps that close when the mask grows by r.
 [[nodiscard]] int FillMaskGaps(uint8_t* mask, int width, int height, int pitch, int r);
 
-// Removes regions of at most maxArea pixels. The second form looks at 255 regions
-// at most.
+// Remove regions of at most maxArea pixels.
 [[nodiscard]] int RemoveSmallBlobs(Image* mask, int maxArea);
 [[nodiscard]] int RemoveSmallBlobsBuf(uint8_t* mask, int width, int height, int pitch, int maxArea);
 

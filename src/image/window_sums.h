@@ -12,9 +12,11 @@
 #include "platform/memory.h"
 
 // Which row or column of 0 to size - 1 counts for one outside. Reflecting doesn't
-// repeat the edge, and reaches size - 1 at most.
+// repeat the edge; where a small plane ends before the reflection does, its far edge counts.
 inline int RepeatEdge(int i, int size) { return std::clamp(i, 0, size - 1); }
-inline int ReflectAtEdge(int i, int size) { return i < 0 ? -i : i < size ? i : 2 * (size - 1) - i; }
+inline int ReflectAtEdge(int i, int size) {
+  return RepeatEdge(i < 0 ? -i : i < size ? i : 2 * (size - 1) - i, size);
+}
 
 // The sums of each column over the rows of the window, with r more columns on
 // either side. The loops take their bounds by value: they write integers, which

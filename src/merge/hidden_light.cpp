@@ -43,7 +43,7 @@ struct Grid {
 };
 
 // How much brighter `to` shows the pixels (x, y) that count than `from` does, in 1/kFull; 0 if
-// there are none. Another exposure scales all levels about alike.
+// `from` is black there. Another exposure scales all levels about alike.
 template <typename Counts>
 int FindGain(const Image& from, const Image& to, const Counts& counts) {
   int64_t sumFrom = 0, sumTo = 0;
@@ -56,7 +56,8 @@ int FindGain(const Image& from, const Image& to, const Counts& counts) {
       sumTo += count ? rowTo[x] : 0;
     }
   }
-  return static_cast<int>(kFull * sumTo / std::max<int64_t>(sumFrom, 1));
+  if (sumFrom == 0) return 0;
+  return static_cast<int>(std::min<int64_t>(kFull * sumTo / sumFrom, 255 * kFull));
 }
 
 // Marks what hides a light, with some margin.

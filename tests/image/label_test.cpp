@@ -197,13 +197,11 @@ TEST(MaskCleanUp, LeavesTheMaskAloneWithoutMemory) {
   EXPECT_EQ(LiveBlockCount(), blocks);
 }
 
-TEST(RemoveSmallBlobs, LooksAtAsManyRegionsAsTheMaskIsLarge) {
-  TestImage mask(64, 64, QVL_PAF_GRAY), expected(64, 64, QVL_PAF_GRAY);
-  // 32 dots in a column; a mask of this size has 15 labels.
-  mask.Fill([](int, int x, int y) { return x == 9 && y % 2 == 0 ? 255 : 0; });
-  expected.Fill([](int, int x, int y) { return x == 9 && y % 2 == 0 && y >= 30 ? 255 : 0; });
+TEST(RemoveSmallBlobs, RemovesAsManySpecksAsAMaskHolds) {
+  TestImage mask(65, 63, QVL_PAF_GRAY), blank(65, 63, QVL_PAF_GRAY);
+  mask.Fill([](int, int x, int y) { return x % 2 == 0 && y % 2 == 0 ? 255 : 0; });
   EXPECT_EQ(RemoveSmallBlobs(mask.get(), 1), QHDR_OK);
-  EXPECT_TRUE(SameImages(expected, mask));
+  EXPECT_TRUE(SameImages(blank, mask));
 }
 
 }  // namespace

@@ -47,6 +47,22 @@ TEST(FillHiddenLights, TakesTheLightAroundWhereTheReferenceClips) {
   }
 }
 
+// Nothing tells how bright the low exposure should be.
+TEST(FillHiddenLights, LeavesALampInTheDarkAsItIs) {
+  constexpr Rect kLamp = {600, 400, 700, 500};
+  TestImage ref(1280, 960, QVL_PAF_NV12), low(1280, 960, QVL_PAF_NV12),
+      before(1280, 960, QVL_PAF_NV12);
+  const auto draw = [&](TestImage& image, int wall, int light) {
+    image.Fill(
+        [&](int plane, int x, int y) { return plane ? 128 : Inside(kLamp, x, y) ? light : wall; });
+  };
+  draw(ref, 0, 255);
+  draw(low, 5, 150);
+  draw(before, 5, 150);
+  ASSERT_EQ(FillHiddenLights(ref.get(), low.get()), QHDR_OK);
+  EXPECT_TRUE(SameImages(before, low));
+}
+
 // Each of two low exposures hides another part of a chequered window.
 TEST(FillHiddenLightsOfTwo, BringsBackTheTextureThatTheOtherFrameShows) {
   constexpr Rect kOther = {160, 60, 176, 150};

@@ -5,9 +5,11 @@
 namespace {
 
 struct Planes {
-  Planes() : base(37, 29), other(37, 29), map(37, 29) {}
+  explicit Planes(int width = 37, int height = 29)
+      : base(width, height), other(width, height), map(width, height) {}
   int Fuse() {
-    return MultiResolutionFusion16(base.data(), other.data(), map.data(), 37, 29, base.pitch(), 12);
+    return MultiResolutionFusion16(base.data(), other.data(), map.data(), base.width(),
+                                   base.height(), base.pitch(), 12);
   }
   TestPlane<int16_t> base, other, map;
 };
@@ -30,6 +32,19 @@ TEST(MultiResolutionFusion16, TakesHalfOfTheBetterExposedPlane) {
     TestPlane<int16_t> expected(37, 29);
     expected.Fill([&](int, int) { return c.expected; });
     EXPECT_TRUE(SamePixels(expected, planes.base, 1));
+  }
+}
+
+TEST(MultiResolutionFusion16, TakesPlanesOfAnySize) {
+  for (const auto& [width, height] : {std::pair{1, 1}, {2, 9}, {9, 5}, {5, 40}, {40, 1}}) {
+    Planes planes(width, height);
+    planes.base.Fill([](int, int) { return 1000; });
+    planes.other.Fill([](int, int) { return 3072; });
+    planes.map.Fill([](int, int) { return 255; });
+    ASSERT_EQ(planes.Fuse(), QHDR_OK);
+    TestPlane<int16_t> expected(width, height);
+    expected.Fill([](int, int) { return 2027; });
+    EXPECT_TRUE(SamePixels(expected, planes.base, 1)) << width << " x " << height;
   }
 }
 
