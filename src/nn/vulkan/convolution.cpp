@@ -63,10 +63,11 @@ uint32_t vk_convolution(vk_call& call) {
   }
   if (images && copies) w.pad_left = w.pad_top = 0;  // it isn't subtracted again
 
-  const kelp_vk_binding weights = call.weights(0, w.group);
+  const kelp_vk_binding weights = call.weights(0, weight_dims(in, out, w), w.group);
   if (images && weights.tensor && weights.tensor->dimensions != 3) return kelp_unsupported;
   const vk_list<kelp_vk_binding, kelp_vk_max_bindings> bindings = {
-      source, call.writes(out), weights, call.vector(1), call.slopes(p.fused_activation)};
+      source, call.writes(out), weights, call.vector(1, out.dims.c),
+      call.slopes(p.fused_activation)};
   const vk_words push = ranked_shape(dims) + ranked_shape(out.dims) + vk_words{out.dims.n};
   constexpr vk_place place = {.handle = 132, .local = 152, .global = 140, .preset = 168};
   if (w.group >= 2) {
@@ -126,9 +127,9 @@ uint32_t vk_convolution_quant(vk_call& call) {
       {.place = {.handle = 4, .local = 0},
        .name = name,
        .bindings = {source, call.writes(out),
-                    call.weights(0, w.group,
+                    call.weights(0, weight_dims(in, out, w), w.group,
                                  w.bias_term ? vk_call::bias::whole : vk_call::bias::none),
-                    call.code_vector(1), call.slopes(p.fused_activation)},
+                    call.code_vector(1, out.dims.c), call.slopes(p.fused_activation)},
        .spec = {dot_products, w.kernel_w, w.kernel_h, columns},
        .push = shape(dims) + shape(out.dims) + vk_words{out.dims.n} + window_words(w) +
                vk_words{p.fused_activation} + weighted_codes(call) +
@@ -174,9 +175,10 @@ uint32_t deconvolution(vk_call& call, bool is_quantised) {
        .name = name,
        .bindings = {call.reads(in), call.writes(out),
                     call.weights(
-                        0, w.group,
+                        0, weight_dims(in, out, w), w.group,
                         is_quantised && w.bias_term ? vk_call::bias::partial : vk_call::bias::none),
-                    is_quantised ? call.code_vector(1) : call.vector(1), call.slopes(activation)},
+                    is_quantised ? call.code_vector(1, out.dims.c) : call.vector(1, out.dims.c),
+                    call.slopes(activation)},
        .spec = spec,
        .push = push + vk_words{in.dims.c, out.dims.c, w.group},
        .global = {static_cast<uint32_t>(columns + 3) / 4, static_cast<uint32_t>(rows + 1) / 2,

@@ -50,8 +50,8 @@ uint32_t instancenorm(vk_call& call, bool is_quantised) {
   return call.pass({.place = {.handle = 12, .local = 136, .global = 88, .preset = 176},
                     .name = is_quantised ? "instancenorm_quant" : "instancenorm",
                     .bindings = {call.reads(in), read(means), read(variances),
-                                 has_constants ? call.vector(0) : call.placeholder(),
-                                 has_constants ? call.vector(1) : call.placeholder(),
+                                 has_constants ? call.vector(0, out.dims.c) : call.placeholder(),
+                                 has_constants ? call.vector(1, out.dims.c) : call.placeholder(),
                                  call.writes(out), call.slopes(p.activation)},
                     .spec = {p.activation, p.affine},
                     .push = push,
@@ -157,8 +157,8 @@ uint32_t vk_groupnorm(vk_call& call) {
   return call.pass({.place = place(3),
                     .name = "groupnorm",
                     .bindings = {call.reads(in), means, variances,
-                                 has_constants ? call.vector(0) : call.placeholder(),
-                                 has_constants ? call.vector(1) : call.placeholder(),
+                                 has_constants ? call.vector(0, out.dims.c) : call.placeholder(),
+                                 has_constants ? call.vector(1, out.dims.c) : call.placeholder(),
                                  call.writes(out), call.slopes(p.activation)},
                     .spec = {p.activation, p.affine},
                     .push = push,
@@ -189,12 +189,14 @@ uint32_t vk_layernorm(vk_call& call) {
   if (status) return status;
   means.access = variances.access = kelp_vk_access::read;
   const bool has_constants = p.affine == kelp_affine;
+  const int32_t constants = p.by_column == 1 ? out.dims.w : out.dims.c;
   return call.pass(
       {.place = {.handle = 12},
        .name = "layernorm_step1",
        .bindings = {call.reads(in), means, variances, call.writes(out),
-                    has_constants ? call.vector(0) : call.placeholder(),
-                    has_constants ? call.vector(1) : call.placeholder(), call.slopes(p.activation)},
+                    has_constants ? call.vector(0, constants) : call.placeholder(),
+                    has_constants ? call.vector(1, constants) : call.placeholder(),
+                    call.slopes(p.activation)},
        .spec = spec,
        .push = shape(in.dims) + shape(out.dims) + vk_words{p.epsilon, out.dims.n, out.dims.c},
        .global = cells(out),

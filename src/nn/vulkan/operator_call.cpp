@@ -40,6 +40,18 @@ float real_value(const kelp_tensor& t, const void* data, uint64_t i) {
   }
 }
 
+bool same_dims(const kelp_dims& a, const kelp_dims& b) {
+  return a.n == b.n && a.c == b.c && a.h == b.h && a.w == b.w && a.d == b.d;
+}
+
+// Whether a device tensor can hold an activation.
+bool holds(const kelp_vk_tensor& t, const kelp_dims& d, uint32_t dtype) {
+  const uint64_t planes = uint64_t(quads(d.c)) * d.n * d.d;
+  if (t.buffer) return t.bytes >= planes * d.w * d.h * 4 * element_bytes(dtype);
+  return t.format == kelp_vk_format(dtype) && t.width >= static_cast<uint32_t>(d.w) &&
+         t.height >= static_cast<uint32_t>(d.h) && t.depth >= planes;
+}
+
 uint64_t element_count(const kelp_tensor& t) {
   const kelp_dims& d = t.dims;
   return uint64_t(d.n) * d.c * d.h * d.w * d.d;
@@ -98,11 +110,12 @@ kelp_vk_binding vk_call::uploaded(kelp_tensor& t, const kelp_vk_constant& consta
   return {device_tensor(t), kelp_vk_access::constant};
 }
 
-kelp_vk_binding vk_call::vector(uint32_t i, float divisor) {
+kelp_vk_binding vk_call::vector(uint32_t i, int32_t wanted, float divisor) {
   kelp_tensor* t = tensor_at(net_, layer_->consts, i);
   if (!t || phase_ == vk_phase::plan) return placeholder();
   if (t->ptr) return {device_tensor(*t), kelp_vk_access::constant};
   const uint64_t count = element_count(*t);
+  if (count < static_cast<uint64_t>(wanted)) fail(kelp_bad_argument);
   const void* data = host_data(*t, count * element_bytes(t->dtype));
   if (!data) return {};
   std::vector<float> values(count);
@@ -111,13 +124,14 @@ kelp_vk_binding vk_call::vector(uint32_t i, float divisor) {
   return uploaded(*t, {values.data(), dims, 1, kelp_bias, kelp_f32});
 }
 
-kelp_vk_binding vk_call::code_vector(uint32_t i) {
+kelp_vk_binding vk_call::code_vector(uint32_t i, int32_t wanted) {
   if (phase_ == vk_phase::plan) return {};
   kelp_tensor* t = tensor_at(net_, layer_->consts, i);
   if (!t) return {kelp_vk_slot_at(slot_).code_placeholder, kelp_vk_access::constant};
   if (t->ptr) return {device_tensor(*t), kelp_vk_access::constant};
   if (t->dtype != kelp_i32) fail(kelp_unsupported);
   const uint64_t count = element_count(*t);
+  if (count < static_cast<uint64_t>(wanted)) fail(kelp_bad_argument);
   const kelp_dims dims = {static_cast<int32_t>(count), 1, 1, 1, 1};
   return uploaded(*t, {host_data(*t, 4 * count), dims, 1, kelp_bias, kelp_i32});
 }
@@ -183,9 +197,9 @@ kelp_vk_binding vk_call::staged(uint32_t i) {
   return {made, kelp_vk_access::constant};
 }
 
-kelp_vk_binding vk_call::weights(uint32_t i, int32_t groups, bias b) {
+kelp_vk_binding vk_call::weights(uint32_t i, const kelp_dims& extents, int32_t groups, bias b) {
   kelp_tensor* t = tensor_at(net_, layer_->consts, i);
-  if (!t) {
+  if (!t || !same_dims(t->dims, extents)) {
     fail(kelp_bad_argument);
     return {};
   }
@@ -218,7 +232,7 @@ kelp_vk_binding vk_call::scratch(int offset_of_index, kelp_vk_access access, con
     return {};
   }
   kelp_vk_tensor* image = kelp_vk_pool_tensor(net_, field<uint32_t>(offset_of_index));
-  if (!image) fail(kelp_bad_argument);
+  if (!image || !holds(*image, dims, dtype)) fail(kelp_bad_argument);
   return {image, access};
 }
 

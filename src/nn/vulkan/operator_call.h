@@ -109,21 +109,26 @@ class vk_call {
 
   kelp_vk_binding reads(const kelp_tensor& t) { return activation(t, kelp_vk_access::read); }
   kelp_vk_binding writes(const kelp_tensor& t) { return activation(t, kelp_vk_access::write); }
-  // Constants are uploaded once. A vector's values become floats, divided by `divisor`,
-  // or stay codes where the shader wants those. A missing one gives the placeholder.
-  kelp_vk_binding vector(uint32_t i, float divisor = 1);
-  kelp_vk_binding code_vector(uint32_t i);
+  // Constants are uploaded once. A vector's values become floats, divided by `divisor`, or
+  // stay codes where the shader wants those. A missing one gives the placeholder; one of
+  // fewer values than the shader reads is refused.
+  kelp_vk_binding vector(uint32_t i, int32_t count, float divisor = 1);
+  kelp_vk_binding code_vector(uint32_t i, int32_t count);
   // Weights are packed when the network is planned; those of 8 bits prepare the bias.
   enum class bias {
     none,
     partial,  // each result sees some of the weights
     whole,    // all of them: the bias takes in what the input's zero point adds
   };
-  kelp_vk_binding weights(uint32_t i, int32_t groups, bias b = bias::none);
+  // Their extents must be those that the layer's parameters say: outputs, inputs of a group,
+  // and the kernel's height, width and depth.
+  kelp_vk_binding weights(uint32_t i, const kelp_dims& extents, int32_t groups,
+                          bias b = bias::none);
   kelp_vk_binding placeholder();
   // The slopes of a fused activation are the last constant; they are bound in any case.
   kelp_vk_binding slopes(int32_t activation) {
-    return activation == kelp_fused_prelu ? vector(constant_count() - 1) : placeholder();
+    return activation == kelp_fused_prelu ? vector(constant_count() - 1, out().dims.c)
+                                          : placeholder();
   }
   // Planar values with extents of their own, as shaders see an activation.
   kelp_vk_binding block(uint32_t i);

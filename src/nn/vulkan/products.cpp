@@ -45,9 +45,10 @@ uint32_t innerproduct(vk_call& call, bool is_quantised) {
                             : "innerproduct",
        .bindings = {call.reads(in), call.writes(out),
                     call.weights(
-                        0, 1,
+                        0, {out.dims.c, in.dims.c, in.dims.h, in.dims.w, 1}, 1,
                         is_quantised && p.bias_term ? vk_call::bias::whole : vk_call::bias::none),
-                    is_quantised ? call.code_vector(1) : call.vector(1), call.slopes(p.activation)},
+                    is_quantised ? call.code_vector(1, out.dims.c) : call.vector(1, out.dims.c),
+                    call.slopes(p.activation)},
        .spec = spec,
        .push = push,
        .global = cells(out)});
@@ -129,9 +130,11 @@ uint32_t vk_conv3d(vk_call& call) {
        .name = "conv3d_w1h1d1",
        .bindings = {source, call.writes(out),
                     call.weights(
-                        0, p.group,
+                        0, {out.dims.c, in.dims.c / group, p.kernel_h, p.kernel_w, p.kernel_d},
+                        p.group,
                         is_quantised && p.bias_term ? vk_call::bias::whole : vk_call::bias::none),
-                    is_quantised ? call.code_vector(1) : call.vector(1), call.slopes(p.activation)},
+                    is_quantised ? call.code_vector(1, out.dims.c) : call.vector(1, out.dims.c),
+                    call.slopes(p.activation)},
        .spec = coded,
        .push = volume(seen) + volume(out.dims) +
                vk_words{out.dims.n, p.kernel_w, p.kernel_h, p.kernel_d, p.dilation_w, p.dilation_h,

@@ -1,4 +1,6 @@
 // Operators that sum up an axis or a window, and those with a constant for each channel.
+#include <cstdio>
+
 #include "nn/core/pooling_pads.h"
 #include "nn/vulkan/operators.h"
 #include "nn/vulkan/windows.h"
@@ -28,6 +30,10 @@ uint32_t reduction(vk_call& call, bool is_quantised) {
   const int32_t method = call.params<kelp_reduction_params>().method;
   const kelp_tensor &in = call.in(), &out = call.out();
   if (method != mean && method != sum && (method < maximum || method > product)) {
+    return kelp_unsupported;
+  }
+  if (call.is(vk_phase::plan) && in.layout != kelp_planar) {
+    std::puts("Unsupported data layout in Reduction Op!");
     return kelp_unsupported;
   }
   vk_words push = extents(in);
@@ -131,8 +137,8 @@ uint32_t scale(vk_call& call, bool is_quantised) {
           : vk_words{in.dims.w, in.dims.h, quads(in.dims.c), in.dims.h * in.dims.w} +
                 vk_words{out.dims.w, out.dims.h, quads(out.dims.c), out.dims.h * out.dims.w};
   return call.pass({.name = is_quantised ? "scale_quant" : "scale",
-                    .bindings = {call.reads(in), call.writes(out), call.vector(0),
-                                 call.vector(offset), call.slopes(p.activation)},
+                    .bindings = {call.reads(in), call.writes(out), call.vector(0, out.dims.c),
+                                 call.vector(offset, out.dims.c), call.slopes(p.activation)},
                     .spec = {p.activation, int32_t(offset)},
                     .push = words + vk_words{planes(out), out.dims.d, out.dims.c, unit},
                     .global = cells(out)});
@@ -164,7 +170,8 @@ uint32_t vk_clamp(vk_call& call) {
   }
   return call.pass(
       {.name = "clamp",
-       .bindings = {call.reads(in), call.vector(lower), call.vector(0), call.writes(out)},
+       .bindings = {call.reads(in), call.vector(lower, out.dims.c), call.vector(0, out.dims.c),
+                    call.writes(out)},
        .push = extents(out) + vk_words{planes(out), out.dims.d, out.dims.c} + codes(in, out),
        .global = cells(out)});
 }
@@ -180,7 +187,7 @@ uint32_t vk_prelu(vk_call& call) {
   return call.pass(
       {.name = "prelu",
        .bindings = {call.reads(in),
-                    call.vector(0, counts_parts ? static_cast<float>(multiplier) : 1.0f),
+                    call.vector(0, 1, counts_parts ? static_cast<float>(multiplier) : 1.0f),
                     call.writes(out)},
        .push = extents(out) +
                vk_words{planes(out), out.dims.d, out.dims.c, int32_t{count_of(slopes) == 1}} +

@@ -30,6 +30,12 @@ inline bool is_usable(const kelp_window_params& p, const kelp_tensor& in, const 
          (p.group < 2 || (in.dims.c % p.group == 0 && out.dims.c % p.group == 0));
 }
 
+// What the constant must be like.
+inline kelp_dims weight_dims(const kelp_tensor& in, const kelp_tensor& out,
+                             const kelp_window_params& p) {
+  return {out.dims.c, in.dims.c / std::max(p.group, 1), p.kernel_h, p.kernel_w, 1};
+}
+
 // The window as shaders get it.
 inline vk_words window_words(const kelp_window_params& p) {
   return {p.kernel_w, p.kernel_h, p.dilation_w, p.dilation_h, p.stride_w,

@@ -4,7 +4,10 @@
 
 #include <numeric>
 
+#include "nn/core/arena.h"
 #include "nn/core/options.h"
+#include "nn/vulkan/back_end.h"
+#include "nn/vulkan/image_pool.h"
 #include "nn/vulkan/uploads.h"
 #include "vulkan_user.h"
 
@@ -154,6 +157,39 @@ TEST_F(VulkanEnvironment, UploadsConstants) {
   }
   for (const uint32_t layout : {4, 16, 21}) {
     EXPECT_EQ(kelp_vk_const_tensor_new({&user, {1, 1, 1, 1, 1}, 1, layout, kelp_f32}, 1), nullptr);
+  }
+}
+
+// An image is reused where it needn't grow by more than the tensor itself.
+TEST(VulkanPool, SharesImages) {
+  struct Case {
+    kelp_dims free, wanted;
+    uint32_t dtype;
+    uint32_t number;
+    int32_t width;  // of the first image afterwards
+  };
+  const Case cases[] = {{{1, 4, 1, 16, 1}, {1, 4, 16, 1, 1}, kelp_f32, 2, 16},
+                        {{1, 4, 8, 8, 1}, {3, 4, 4, 4, 1}, kelp_f32, 1, 8},
+                        {{1, 4, 4, 4, 1}, {1, 4, 4, 8, 1}, kelp_f32, 1, 8},
+                        {{1, 4, 8, 8, 1}, {1, 4, 4, 4, 1}, kelp_f16, 2, 8}};
+  for (const Case& c : cases) {
+    std::vector<uint64_t> arena(512);
+    kelp_net* net = kelp_arena_init(arena.data(), 4096);
+    kelp_arena_free_from(net, sizeof(kelp_net));
+    ASSERT_EQ(kelp_vk_back_end.device_ops->create_env(nullptr, net, &net->env), kelp_ok);
+    kelp_tensor first = {}, second = {};
+    first.dims = c.free;
+    first.dtype = kelp_f32;
+    second.dims = c.wanted;
+    second.dtype = c.dtype;
+    kelp_vk_pool_take(net, net->env, &first);
+    kelp_vk_pool_give(net, net->env, first.data - 1);
+    kelp_vk_pool_take(net, net->env, &second);
+    EXPECT_EQ(second.data, c.number);
+    const auto* pool = object_at<kelp_vk_pool>(net, net->env);
+    const auto* image = object_at<kelp_vk_pool_image>(net, element(net, pool->images, 0));
+    EXPECT_EQ(image->w, c.width);
+    EXPECT_EQ(image->n, c.number == 1 ? c.wanted.n : 1);
   }
 }
 

@@ -1,5 +1,6 @@
 // Layer kinds that the processor lacks, or computes in another way.
 #include <cmath>
+#include <cstring>
 
 #include "nn/core/layers.h"
 #include "support/loaded_net.h"
@@ -195,6 +196,55 @@ TEST_P(VulkanKinds, ConvertPictures) {
     }
     EXPECT_EQ(results[0], results[1]);
   }
+}
+
+// Where the processor converts bytes only. Its whole numbers round, these don't.
+TEST_P(VulkanKinds, ConvertPicturesOfFloats) {
+  const Floats colours = {10, 200, 30, 40, 90, 60, 70, 250, 5, 100, 110, 120};  // 2 x 2, planar
+  const auto none = [](auto&) {};
+  const Floats yuv = Run<kelp_picture_params>(77, {{{1, 3, 2, 2, 1}, colours}}, none);
+  const float r = colours[3], g = colours[7], b = colours[11];  // chroma is the last pixel's
+  ASSERT_EQ(yuv.size(), 8u);
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_NEAR(yuv[i], 0.299f * colours[i] + 0.587f * colours[4 + i] + 0.114f * colours[8 + i], 1);
+  }
+  EXPECT_NEAR(yuv[4], 128 - 0.1687f * r - 0.3313f * g + 0.5f * b, 1);
+  EXPECT_NEAR(yuv[6], 128 + 0.5f * r - 0.4187f * g - 0.0813f * b, 1);
+  // Pairs of V and U.
+  const Input picture = {{1, 2, 2, 2, 1}, {100, 110, 120, 130, 138, 118, 0, 0}};
+  const Floats rgb = Run<kelp_picture_params>(38, {picture}, none);
+  ExpectNear({114.02f, 124.02f, 134.02f, 144.02f}, Floats(rgb.begin(), rgb.begin() + 4));
+  ExpectNear({82.28f, 92.28f, 102.28f, 112.28f}, Floats(rgb.begin() + 8, rgb.end()));
+}
+
+// Codes by whole numbers that count in parts of 2^shift.
+TEST_P(VulkanKinds, ScaleCodes) {
+  net_builder net(40, kelp_device_vulkan);
+  const auto x = net.input({1, 2, 1, 2, 1}, kelp_u8);
+  const int32_t factors[] = {512, 128}, offsets[] = {3, -4};
+  const auto constant = [](const int32_t* values) {
+    net_builder::constant c;
+    c.data.resize(8);
+    std::memcpy(c.data.data(), values, 8);
+    c.dtype = kelp_i32;
+    c.dims = {2, 1, 1, 1, 1};
+    c.layout = kelp_bias;
+    return c;
+  };
+  net.output(net.add(25, {x},
+                     [](layer_words words) {
+                       layer_params<kelp_scale_params>(words.net(), words.layer()).shift = 8;
+                     },
+                     {constant(factors), constant(offsets)}),
+             kelp_u8);
+  LoadedNet loaded(net.build());
+  ASSERT_EQ(loaded.status(), kelp_ok);
+  const uint8_t in[] = {10, 200, 10, 200};
+  uint8_t out[4];
+  QelN_set_input_data(loaded.get(), 0, in);
+  QelN_set_output_data(loaded.get(), 0, out);
+  ASSERT_EQ(QelN_forward(loaded.get(), nullptr), kelp_ok);
+  EXPECT_EQ(std::vector<int>(out, out + 4), (std::vector<int>{23, 255, 1, 96}));
 }
 
 INSTANTIATE_TEST_SUITE_P(, VulkanKinds, testing::Values(0u, 0x13B5u), [](const auto& info) {

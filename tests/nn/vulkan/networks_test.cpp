@@ -123,6 +123,31 @@ TEST_F(VulkanNetworks, FindPortraits) {
   }
 }
 
+// Devices with fewer abilities, and one that gets a shader of its own for wide rows.
+TEST_F(VulkanNetworks, RunOnOtherDevices) {
+  const kelp_dims wide = {1, 3, 4, 70, 1};
+  const auto build = [&](uint32_t device) {
+    net_builder net(40, device);
+    const ConvolutionSetup setup = {
+        .out_channels = 5, .kernel_h = 3, .kernel_w = 3, .pads = {1, 1, 1, 1}};
+    net.output(AddConvolution(net, net.input(wide), setup, Counting({5, 3, 3, 3, 1}), {}));
+    return net.build();
+  };
+  const Floats expected = LoadedNet(build(kelp_device_cpu)).Run({Counting(wide)})[0];
+  const auto run = [&] {
+    LoadedNet net(build(kelp_device_vulkan));
+    ASSERT_EQ(net.status(), kelp_ok);
+    ExpectClose(expected, net.Run({Counting(wide)})[0], 1e-4f);
+  };
+  Vulkan().vendor = 0x10DE;
+  run();
+  Vulkan().vendor = 0;
+  Vulkan().apiVersion = VK_MAKE_API_VERSION(0, 1, 1, 99);
+  Vulkan().hiddenExtension = "";
+  Vulkan().maxInvocations = 128;
+  run();
+}
+
 TEST_F(VulkanNetworks, TakeManyChannels) {
   for (const uint32_t invocations : {0u, 128u}) {
     Vulkan().maxInvocations = invocations;
