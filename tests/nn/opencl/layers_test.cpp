@@ -344,6 +344,23 @@ std::vector<GpuLayer> GpuLayers() {
          for (int c = 1; c < 6; ++c) largest = std::max(largest, in[0](at.n, c, at.h, at.w));
          return largest;
        }},
+      {SimpleCase("mean of a volume", 65, {{2, 3, 4, 5, 3}},
+                  With<kelp_kind65_params>([](auto& p) { p.global_pooling = p.method = 1; })),
+       [](auto& in, At at) {
+         float sum = 0;
+         for (int i = 0; i < 60; ++i) sum += in[0](at.n, at.c, i / 5 % 4, i % 5, i / 20);
+         return sum / 60;
+       }},
+      {SimpleCase("border", 68, {odd}, With<kelp_pad2_params>([](auto& p) {
+                    p.pad_value = 9;
+                    p.pad_top = 1;
+                    p.pad_left = 2;
+                    p.pad_right = 3;
+                  })),
+       [](auto& in, At at) {
+         const bool inside = at.h >= 1 && at.w >= 2 && at.w < 9;
+         return inside ? in[0](at.n, at.c, at.h - 1, at.w - 2) : 9;
+       }},
       {SimpleCase("larger volume", 56, {{2, 3, 4, 5, 3}}, With<kelp_kind56_params>([](auto& p) {
                     p = {2, 2, 2};
                   })),
@@ -517,6 +534,22 @@ TEST_P(OclLayers, AveragesCountPadsOrNot) {
                   p.method = 1;
                 })));
     ExpectAlike(c.expected, RunNet(&net, {Counted(25)}), 1e-6f);
+  }
+}
+
+TEST_P(OclLayers, ColoursSurviveACameraFrame) {
+  constexpr kelp_dims dims = {1, 3, 4, 12, 1};
+  Floats colours;
+  for (int i = 0; i < 3 * 4 * 12; ++i) {  // the same in each 2 x 2 pixels
+    colours.push_back(static_cast<float>(40 + 60 * (i / 48) + 20 * (i / 24 % 2) + i % 12 / 2 * 5));
+  }
+  for (const int order : {0, 1}) {
+    const auto set = With<kelp_picture_params>([=](auto& p) { p.channel_order = order; });
+    net_builder net(40, kelp_device_opencl);
+    net.output(net.add(38, {net.add(42, {net.input(dims)}, set)}, set));
+    const Floats result = RunNet(&net, {colours});
+    ASSERT_EQ(result.size(), colours.size());
+    for (size_t i = 0; i < result.size(); ++i) EXPECT_NEAR(result[i], colours[i], 3) << i;
   }
 }
 

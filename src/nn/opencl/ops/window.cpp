@@ -2,7 +2,7 @@
 
 ocl_kernel_name padding_kernel_name(const char* kernels, int32_t border) {
   constexpr const char* borders[] = {"constant", "reflect", "symmetric", "replicate"};
-  if (border < 0 || border > 3) return ocl_kernel_name("");
+  if (border < 0 || border > 3) return ocl_kernel_name("%s", "");
   return ocl_kernel_name("%s_%s", kernels, borders[border]);
 }
 
