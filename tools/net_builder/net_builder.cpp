@@ -160,9 +160,10 @@ void net_builder::use_fast_convolution(int scratch_bytes) {
 
 std::vector<kelp_ref> net_builder::all_layers() {
   std::vector<kelp_ref> layers;
-  for (const kelp_u32_array* list : layer_lists(net())) {
-    for (uint32_t i = 0; i < list->count; ++i) layers.push_back(element(net(), *list, i));
-  }
+  static_cast<void>(for_each_layer(net(), [&](kelp_ref layer) -> uint32_t {
+    layers.push_back(layer);
+    return kelp_ok;
+  }));
   return layers;
 }
 

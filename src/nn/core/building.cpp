@@ -9,13 +9,8 @@ void kelp_net_append_layer(kelp_net* net, kelp_ref layer) {
 }
 
 uint32_t kelp_net_create_ops(kelp_net* net, const kelp_device_ops& ops) {
-  for (const kelp_u32_array* list : layer_lists(net)) {
-    for (uint32_t i = 0; i < list->count; ++i) {
-      const uint32_t status = ops.create_op(ops.instance(), net, element(net, *list, i));
-      if (status) return status;
-    }
-  }
-  return kelp_ok;
+  return for_each_layer(net,
+                        [&](kelp_ref layer) { return ops.create_op(ops.instance(), net, layer); });
 }
 
 void kelp_net_destroy_objects(kelp_net* net) {
@@ -42,25 +37,23 @@ void kelp_net_append_param_value(kelp_net* net, kelp_ref value) {
 }
 
 kelp_tensor_lives::kelp_tensor_lives(kelp_net* net) {
-  for (const kelp_u32_array* list : layer_lists(net)) {
-    for (uint32_t i = 0; i < list->count; ++i) {
-      const kelp_ref ref = element(net, *list, i);
-      const auto* layer = object_at<kelp_layer>(net, ref);
-      const auto step = static_cast<uint32_t>(layers_.size());
-      layers_.push_back(ref);
-      for (uint32_t k = 0; k < layer->outputs.count; ++k) {
-        const kelp_ref tensor = element(net, layer->outputs, k);
-        object_at<kelp_tensor>(net, tensor)->producer = ref;
-        object_at<kelp_tensor>(net, tensor)->ref_count = 1;
-        lives_.push_back({tensor, step});
-      }
-      for (uint32_t k = 0; k < layer->inputs.count; ++k) {
-        const kelp_ref tensor = element(net, layer->inputs, k);
-        ++object_at<kelp_tensor>(net, tensor)->ref_count;
-        last_use(tensor) = step;
-      }
+  static_cast<void>(for_each_layer(net, [&](kelp_ref ref) -> uint32_t {
+    const auto* layer = object_at<kelp_layer>(net, ref);
+    const auto step = static_cast<uint32_t>(layers_.size());
+    layers_.push_back(ref);
+    for (uint32_t i = 0; i < layer->outputs.count; ++i) {
+      const kelp_ref tensor = element(net, layer->outputs, i);
+      object_at<kelp_tensor>(net, tensor)->producer = ref;
+      object_at<kelp_tensor>(net, tensor)->ref_count = 1;
+      lives_.push_back({tensor, step});
     }
-  }
+    for (uint32_t i = 0; i < layer->inputs.count; ++i) {
+      const kelp_ref tensor = element(net, layer->inputs, i);
+      ++object_at<kelp_tensor>(net, tensor)->ref_count;
+      last_use(tensor) = step;
+    }
+    return kelp_ok;
+  }));
 }
 
 uint32_t& kelp_tensor_lives::last_use(kelp_ref tensor) {

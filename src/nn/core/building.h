@@ -30,15 +30,12 @@ class kelp_tensor_lives {
   // The last step at which the tensor is read, or made when nobody reads it.
   uint32_t& last_use(kelp_ref tensor);
 
-  // Calls take(tensor) for what a layer makes, then give_back(tensor) for what nobody reads
-  // behind it. Stops when take returns a failure.
-  template <typename Take, typename GiveBack>
-  uint32_t walk(kelp_net* net, Take&& take, GiveBack&& give_back) const {
+  // Calls plan(layer) in running order, and after each give_back(tensor) for what nobody
+  // reads behind it. Stops when plan returns a failure.
+  template <typename Plan, typename GiveBack>
+  uint32_t walk(Plan&& plan, GiveBack&& give_back) const {
     for (uint32_t step = 0; step < layers_.size(); ++step) {
-      const kelp_ref_list& made = object_at<kelp_layer>(net, layers_[step])->outputs;
-      for (uint32_t i = 0; i < made.count; ++i) {
-        if (const uint32_t status = take(element(net, made, i))) return status;
-      }
+      if (const uint32_t status = plan(layers_[step])) return status;
       for (const life& l : lives_) {
         if (l.last_use == step) give_back(l.tensor);
       }

@@ -8,17 +8,6 @@
 
 namespace {
 
-// Calls visit(layer) for every layer of three lists; stops at the first failure.
-template <typename Function>
-uint32_t for_each_layer(kelp_net* net, const kelp_layer_lists& lists, Function&& visit) {
-  for (const kelp_u32_array* list : lists) {
-    for (uint32_t i = 0; i < list->count; ++i) {
-      if (const uint32_t status = visit(element(net, *list, i))) return status;
-    }
-  }
-  return kelp_ok;
-}
-
 kelp_layer_lists active_lists(kelp_net* net) {
   if (!(net->flags & kelp_partial_run)) return layer_lists(net);
   auto* partial = reinterpret_cast<kelp_partial_net*>(net);
@@ -29,7 +18,7 @@ kelp_ref op_of(kelp_net* net, kelp_ref layer) { return object_at<kelp_layer>(net
 
 template <typename Function>
 uint32_t for_each_constant(kelp_net* net, Function&& visit) {
-  return for_each_layer(net, layer_lists(net), [&](kelp_ref ref) -> uint32_t {
+  return for_each_layer(net, [&](kelp_ref ref) -> uint32_t {
     const kelp_ref_list& consts = object_at<kelp_layer>(net, ref)->consts;
     for (uint32_t i = 0; i < consts.count; ++i) {
       if (const uint32_t status = visit(element(net, consts, i))) return status;
@@ -65,7 +54,7 @@ void deinit_ops(kelp_net* net, kelp_ref last) {
   for (uint32_t i = 0; i < net->tensors.count; ++i) {
     if (env->unbind) env->unbind(net, net->env, element(net, net->tensors, i));
   }
-  static_cast<void>(for_each_layer(net, layer_lists(net), [&](kelp_ref layer) -> uint32_t {
+  static_cast<void>(for_each_layer(net, [&](kelp_ref layer) -> uint32_t {
     const kelp_ref op = op_of(net, layer);
     const auto* type = type_of<kelp_op_type>(net, op);
     if (type->destroy) type->destroy(net, op, layer, net->env);
@@ -82,7 +71,7 @@ uint32_t init_ops(kelp_net* net) {
     return status;
   }
   kelp_net_bind_tensors(net);
-  return for_each_layer(net, layer_lists(net), [&](kelp_ref layer) {
+  return for_each_layer(net, [&](kelp_ref layer) {
     const kelp_ref op = op_of(net, layer);
     const auto* type = type_of<kelp_op_type>(net, op);
     const uint32_t status =
@@ -186,7 +175,7 @@ uint32_t kelp_net_prepare(kelp_net* net) {
   reset_ops(net, net->inputs, kelp_inputs_changed);
   reset_ops(net, net->outputs, kelp_outputs_changed);
   if (const uint32_t status = kelp_net_infer_shapes(net)) return status;
-  const uint32_t status = for_each_layer(net, layer_lists(net), [&](kelp_ref layer) -> uint32_t {
+  const uint32_t status = for_each_layer(net, [&](kelp_ref layer) -> uint32_t {
     const kelp_ref op = op_of(net, layer);
     const auto* type = type_of<kelp_op_type>(net, op);
     return type->prepare ? type->prepare(net, op, layer) : uint32_t{kelp_ok};

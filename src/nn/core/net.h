@@ -145,3 +145,18 @@ inline uint32_t element(const kelp_net* net, const kelp_u32_array& array, uint32
 inline uint32_t element(const kelp_net* net, const kelp_ref_list& list, uint32_t i) {
   return list.count == 1 ? list.first : object_at<uint32_t>(net, list.first)[i];
 }
+
+// Calls visit(layer) for every layer, in running order; stops at the first failure.
+template <typename Function>
+uint32_t for_each_layer(kelp_net* net, const kelp_layer_lists& lists, Function&& visit) {
+  for (const kelp_u32_array* list : lists) {
+    for (uint32_t i = 0; i < list->count; ++i) {
+      if (const uint32_t status = visit(element(net, *list, i))) return status;
+    }
+  }
+  return kelp_ok;
+}
+template <typename Function>
+uint32_t for_each_layer(kelp_net* net, Function&& visit) {
+  return for_each_layer(net, layer_lists(net), visit);
+}

@@ -116,17 +116,13 @@ uint32_t kelp_net_context_setup(kelp_net* net, void* context, uint64_t argument)
   if (const auto setup = net->backend->ops->context_setup) {
     if (const uint32_t status = setup(net->backend, net, argument)) return status;
   }
-  for (const kelp_u32_array* list : layer_lists(net)) {
-    for (uint32_t i = 0; i < list->count; ++i) {
-      const kelp_ref layer = element(net, *list, i);
-      if (type_of<kelp_layer_type>(net, layer)->kind != kind_instancenorm) continue;
-      const kelp_ref op = object_at<kelp_layer>(net, layer)->op;
-      const auto* type = net->env ? type_of<kelp_op_type>(net, op) : nullptr;
-      if (!type || !type->extra) continue;
-      if (const uint32_t status = type->extra(net, op, layer)) return status;
-    }
-  }
-  return kelp_ok;
+  return for_each_layer(net, [&](kelp_ref layer) -> uint32_t {
+    if (type_of<kelp_layer_type>(net, layer)->kind != kind_instancenorm || !net->env)
+      return kelp_ok;
+    const kelp_ref op = object_at<kelp_layer>(net, layer)->op;
+    const auto extra = type_of<kelp_op_type>(net, op)->extra;
+    return extra ? extra(net, op, layer) : uint32_t{kelp_ok};
+  });
 }
 
 uint32_t kelp_net_context_teardown(kelp_net* net) {

@@ -8,9 +8,8 @@
 
 void kelp_object_map::free_memory::operator()(void* block) const { std::free(block); }
 
-kelp_object_map::kelp_object_map(kelp_net* net)
-    : net_(net),
-      size_(net->stored_size),
+kelp_object_map::kelp_object_map(const kelp_net* net)
+    : size_(net->stored_size),
       owners_(static_cast<kelp_ref*>(std::calloc(size_ / 8 + 1, sizeof(kelp_ref)))),
       marks_(static_cast<uint8_t*>(std::calloc(size_ / 8 + 1, 1))) {}
 

@@ -10,7 +10,7 @@
 // all owners lie inside the stored part, on 8-byte boundaries.
 class kelp_object_map {
  public:
-  explicit kelp_object_map(kelp_net* net);
+  explicit kelp_object_map(const kelp_net* net);
   bool has_memory() const { return owners_ && marks_; }
 
   // Each takes a part that nothing held before, and answers whether it could.
@@ -38,7 +38,6 @@ class kelp_object_map {
     void operator()(void* block) const;
   };
 
-  kelp_net* net_;
   uint32_t size_;
   // For every 8 bytes of the network:
   std::unique_ptr<kelp_ref[], free_memory> owners_;  // reference + 1; 0 is free

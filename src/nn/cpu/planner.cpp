@@ -42,7 +42,14 @@ uint32_t kelp_cpu_plan(kelp_net* net) {
     uint32_t& end = lives.last_use(element(net, layer->inputs, 0));
     end = std::max(end, lives.last_use(element(net, layer->outputs, 0)));
   }
-  status = lives.walk(net, place, [&](kelp_ref ref) {
+  const auto place_outputs = [&](kelp_ref layer) -> uint32_t {
+    const kelp_ref_list& outputs = object_at<kelp_layer>(net, layer)->outputs;
+    for (uint32_t i = 0; i < outputs.count; ++i) {
+      if (const uint32_t failure = place(element(net, outputs, i))) return failure;
+    }
+    return kelp_ok;
+  };
+  status = lives.walk(place_outputs, [&](kelp_ref ref) {
     const auto* tensor = object_at<kelp_tensor>(net, ref);
     kelp_cpu_env_return(net, net->env, offsets[tensor->data - 1], bytes_of(*tensor));
   });

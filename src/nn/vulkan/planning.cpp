@@ -1,32 +1,15 @@
 // Planning of a new network: its operators, their images in the pool, packed constants.
-#include <map>
-
+#include "nn/core/building.h"
 #include "nn/vulkan/back_end.h"
 #include "nn/vulkan/image_pool.h"
 #include "nn/vulkan/operators.h"
 
 namespace {
 
-// Each activation's last user, by its place in the running order.
-std::map<kelp_ref, uint32_t> last_uses(kelp_net* net) {
-  std::map<kelp_ref, uint32_t> last;
-  uint32_t step = 0;
-  for (const kelp_u32_array* list : layer_lists(net)) {
-    for (uint32_t i = 0; i < list->count; ++i, ++step) {
-      const auto* layer = object_at<kelp_layer>(net, element(net, *list, i));
-      for (const kelp_ref_list* tensors : {&layer->inputs, &layer->outputs}) {
-        for (uint32_t k = 0; k < tensors->count; ++k) last[element(net, *tensors, k)] = step;
-      }
-    }
-  }
-  return last;
-}
-
 uint32_t plan_layer(kelp_net* net, kelp_ref ref) {
   auto* layer = object_at<kelp_layer>(net, ref);
   for (uint32_t i = 0; i < layer->outputs.count; ++i) {
     kelp_tensor* out = tensor_at(net, layer->outputs, i);
-    out->producer = ref;
     kelp_vk_pool_take(net, net->env, out);
     if (!out->data) return kelp_no_memory;
   }
@@ -53,22 +36,13 @@ uint32_t kelp_vk_plan(kelp_net* net) {
   if (kelp_vk_back_end.device_ops->create_env(nullptr, net, &net->env) || !net->env) {
     return kelp_no_memory;
   }
-  for (const kelp_u32_array* list : layer_lists(net)) {
-    for (uint32_t i = 0; i < list->count; ++i) {
-      if (const uint32_t status = create_op(net, element(net, *list, i))) return status;
-    }
-  }
-  const std::map<kelp_ref, uint32_t> last = last_uses(net);
-  uint32_t step = 0;
-  for (const kelp_u32_array* list : layer_lists(net)) {
-    for (uint32_t i = 0; i < list->count; ++i, ++step) {
-      if (const uint32_t status = plan_layer(net, element(net, *list, i))) return status;
-      for (const auto& [tensor, use] : last) {
-        if (use == step)
-          kelp_vk_pool_give(net, net->env, object_at<kelp_tensor>(net, tensor)->data - 1);
-      }
-    }
-  }
+  uint32_t status = for_each_layer(net, [&](kelp_ref layer) { return create_op(net, layer); });
+  if (status) return status;
+  const auto plan = [&](kelp_ref layer) { return plan_layer(net, layer); };
+  status = kelp_tensor_lives(net).walk(plan, [&](kelp_ref tensor) {
+    kelp_vk_pool_give(net, net->env, object_at<kelp_tensor>(net, tensor)->data - 1);
+  });
+  if (status) return status;
   kelp_vk_env_type.finalize(net, net->env);
   return kelp_ok;
 }
