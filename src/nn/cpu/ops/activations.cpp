@@ -64,7 +64,8 @@ uint32_t prelu(const op_call& call) {
   const int count = shared ? 1 : call.in.dims.c;
   if (is_quantised(call)) {
     const auto* slopes = constant_values<int32_t>(call.net, call.layer, 0, count);
-    const auto [multiplier, shift] = call.params<kelp_prelu_params>();
+    const auto& p = call.params<kelp_prelu_params>();
+    const int32_t multiplier = p.multiplier, shift = p.shift;
     const int32_t from_zero = zero_point_of(call.in), to_zero = zero_point_of(call.out);
     if (!slopes || shift < 0 || shift > 31) return kelp_bad_argument;
     return map<uint8_t, uint8_t>(call, [=](int q, int c) {
@@ -94,7 +95,8 @@ uint32_t hardswish(const op_call& call) {
                          [=](float x, int) -> f16 { return f16(x * f16(sixth)) * f16(gate(x)); });
   }
   if (!is_quantised(call)) return map_floats(call, [=](float x) { return x * (sixth * gate(x)); });
-  const auto [output, opener, bits] = call.params<kelp_hardswish_params>();
+  const auto& p = call.params<kelp_hardswish_params>();
+  const int32_t output = p.output_multiplier, opener = p.gate_multiplier, bits = p.shift;
   const int32_t from_zero = zero_point_of(call.in), to_zero = zero_point_of(call.out);
   if (bits < 0 || bits > 30) return kelp_bad_argument;
   const int64_t one = int64_t{1} << bits;

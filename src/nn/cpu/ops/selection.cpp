@@ -13,7 +13,9 @@ namespace {
 template <typename Element>
 uint32_t scale_channels(const op_call& call, const kelp_tensor* inputs[3]) {
   const tensor_view<Element> factors(*inputs[0]), data(*inputs[1]), out(call.out);
-  const auto [multiplier, addend_multiplier, shift, activation] = call.params<kelp_kind50_params>();
+  const auto& p = call.params<kelp_kind50_params>();
+  const int32_t multiplier = p.multiplier, addend_multiplier = p.addend_multiplier, shift = p.shift,
+                activation = p.activation;
   if (std::is_same_v<Element, uint8_t> && (shift < 0 || shift > 63)) return kelp_bad_argument;
   const kelp_dims& d = out.dims;
   if (!same_dims(data.dims, d) || factors.dims.n != d.n || factors.dims.c != d.c ||

@@ -30,7 +30,9 @@ void upsample(const tensor_view<Element>& in, const tensor_view<Element>& out, i
 
 uint32_t enlarge(const op_call& call) {
   const kelp_dims &in = call.in.dims, &out = call.out.dims;
-  const auto [scale, factor] = call.params<kelp_upsample_params>();
+  const auto& p = call.params<kelp_upsample_params>();
+  const float scale = p.scale;
+  const int32_t factor = p.factor;
   if (call.in.dtype != call.out.dtype) return kelp_unsupported;
   if (factor < 1 || in.n != out.n || in.c != out.c || int64_t{in.h} * factor != out.h ||
       int64_t{in.w} * factor != out.w) {
