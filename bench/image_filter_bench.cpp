@@ -2,6 +2,7 @@
 // what the others are measured against.
 #include <benchmark/benchmark.h>
 
+#include <cstdlib>
 #include <cstring>
 
 #include "image/box_filter.h"
@@ -54,6 +55,17 @@ void Table(benchmark::State& state) {
   });
 }
 BENCHMARK(Table)->UseRealTime();
+
+void Recolour(benchmark::State& state) {
+  uint8_t lut[256];
+  for (int i = 0; i < 256; ++i) lut[i] = static_cast<uint8_t>(255 - i);
+  TestImage frame(kWidth, kHeight, QVL_PAF_NV12, 0);
+  frame.FillNoise(1, 256);
+  Measure<uint8_t>(state, [&](auto*, auto*) {
+    if (AdjustNVByBGRLuts(frame.get(), frame.get(), lut, lut, lut)) std::abort();
+  });
+}
+BENCHMARK(Recolour)->UseRealTime();
 
 void Histogram(benchmark::State& state) {
   uint32_t hist[256];

@@ -95,30 +95,47 @@ struct BgrLuts {
   const uint8_t* r;
 };
 
-// Recolours one line of 2x2 blocks. Coefficients are in units of 1 / 32768.
+// Recolours one line of 2x2 blocks. Coefficients are in units of 1 / 32768. Only the look-up
+// can't be vector code, so it has loops of its own.
 void RecolourBlocks(const Image& src, const Image& dst, int y, const BgrLuts& luts) {
-  constexpr int kHalf = 1 << 14;
+  constexpr int kHalf = 1 << 14, kStrip = 256;
   const int uAt = src.format == QVL_PAF_NV12 ? 0 : 1;
-  const uint8_t* chromaIn = Row<uint8_t>(src, 1, y / 2);
-  uint8_t* chromaOut = Row<uint8_t>(dst, 1, y / 2);
-  for (int x = 0; x + 1 < src.width; x += 2) {
-    const int u = chromaIn[x + uAt] - 128;
-    const int v = chromaIn[x + 1 - uAt] - 128;
-    int uSum = 0;
-    int vSum = 0;
-    for (int i = 0; i < 4; ++i) {
-      const int column = x + (i & 1);
-      const Bgr old = YuvToBgr(Row<uint8_t>(src, 0, y + i / 2)[column], u, v);
-      const int b = luts.b[ToByte(old.b)];
-      const int g = luts.g[ToByte(old.g)];
-      const int r = luts.r[ToByte(old.r)];
-      const int newLuma = (19235 * g + 9798 * r + 3736 * b + kHalf) >> 15;
-      Row<uint8_t>(dst, 0, y + i / 2)[column] = static_cast<uint8_t>(newLuma);
-      uSum += ((b - newLuma) * 18481 + kHalf) >> 15;
-      vSum += ((r - newLuma) * 23364 + kHalf) >> 15;
+  for (int left = 0; left + 1 < src.width; left += kStrip) {
+    const int count = std::min(src.width - left, kStrip) & ~1;
+    const uint8_t* chromaIn = Row<uint8_t>(src, 1, y / 2) + left;
+    int u[kStrip], v[kStrip];  // one a pixel
+    for (int x = 0; x < count; x += 2) {
+      u[x] = u[x + 1] = chromaIn[x + uAt] - 128;
+      v[x] = v[x + 1] = chromaIn[x + 1 - uAt] - 128;
     }
-    chromaOut[x + uAt] = ToByte((uSum + 4 * 128 + 2) >> 2);
-    chromaOut[x + 1 - uAt] = ToByte((vSum + 4 * 128 + 2) >> 2);
+    int uSum[kStrip] = {}, vSum[kStrip] = {};
+    for (int row = y; row < y + 2; ++row) {
+      const uint8_t* lumaIn = Row<uint8_t>(src, 0, row) + left;
+      uint8_t b[kStrip], g[kStrip], r[kStrip];
+      for (int x = 0; x < count; ++x) {
+        const Bgr old = YuvToBgr(lumaIn[x], u[x], v[x]);
+        b[x] = ToByte(old.b);
+        g[x] = ToByte(old.g);
+        r[x] = ToByte(old.r);
+      }
+      for (int x = 0; x < count; ++x) {
+        b[x] = luts.b[b[x]];
+        g[x] = luts.g[g[x]];
+        r[x] = luts.r[r[x]];
+      }
+      uint8_t* lumaOut = Row<uint8_t>(dst, 0, row) + left;
+      for (int x = 0; x < count; ++x) {
+        const int luma = (19235 * g[x] + 9798 * r[x] + 3736 * b[x] + kHalf) >> 15;
+        lumaOut[x] = static_cast<uint8_t>(luma);
+        uSum[x] += ((b[x] - luma) * 18481 + kHalf) >> 15;
+        vSum[x] += ((r[x] - luma) * 23364 + kHalf) >> 15;
+      }
+    }
+    uint8_t* chromaOut = Row<uint8_t>(dst, 1, y / 2) + left;
+    for (int x = 0; x < count; x += 2) {
+      chromaOut[x + uAt] = ToByte((uSum[x] + uSum[x + 1] + 4 * 128 + 2) >> 2);
+      chromaOut[x + 1 - uAt] = ToByte((vSum[x] + vSum[x + 1] + 4 * 128 + 2) >> 2);
+    }
   }
 }
 

@@ -70,9 +70,8 @@ struct OffsetMaps {
   std::vector<int32_t> x, y;
 };
 
-// Runs an alignment again and again, each time with another allocation failing. It
-// may do without one; otherwise it must return QHDR_ERR_NO_MEMORY with all offsets
-// at `left`, and in either case leak nothing.
+// Runs an alignment again and again, each time with another allocation failing. It must
+// return QHDR_ERR_NO_MEMORY with all offsets at `left`, and leak nothing.
 template <typename Align>
 void ExpectCleanAllocationFailures(int width, int height, int left, Align align) {
   const int64_t blocks = LiveBlockCount();
@@ -84,7 +83,6 @@ void ExpectCleanAllocationFailures(int width, int height, int left, Align align)
     const bool struck = !FailAllocation(0);
     ASSERT_EQ(LiveBlockCount(), blocks);
     if (!struck) break;
-    if (code == QHDR_OK) continue;
     ++failures;
     ASSERT_EQ(code, QHDR_ERR_NO_MEMORY);
     ASSERT_TRUE(maps.AllEqual(left));
