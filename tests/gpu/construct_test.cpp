@@ -33,7 +33,7 @@ TEST_P(Construct, EnlargedPlanesEqualTheHosts) {
 }
 
 TEST_P(Construct, FramesAreRecolouredAndMixedAsOnTheHost) {
-  constexpr int kWidth = 70, kHeight = 46;
+  constexpr int kWidth = 270, kHeight = 46;
   ChannelLuts tables;
   Noise noise(7);
   for (auto* table : {tables.b, tables.g, tables.r}) {
@@ -42,7 +42,7 @@ TEST_P(Construct, FramesAreRecolouredAndMixedAsOnTheHost) {
   for (const uint32_t format : {QVL_PAF_NV12, QVL_PAF_NV21}) {
     TestImage reference(kWidth, kHeight, format), other(kWidth, kHeight, format),
         target(kWidth, kHeight, format), mask(kWidth, kHeight, QVL_PAF_GRAY),
-        smallMask(18, 12, QVL_PAF_GRAY);
+        smallMask(68, 12, QVL_PAF_GRAY);
     reference.FillNoise(1, 256);
     other.FillNoise(2, 256);
     smallMask.FillNoise(3, 129);
@@ -50,7 +50,7 @@ TEST_P(Construct, FramesAreRecolouredAndMixedAsOnTheHost) {
              gpuMask = Work(mask), gpuSmallMask = Work(smallMask);
 
     ASSERT_EQ(0, AdjustNVByBGRLuts(reference.get(), target.get(), tables.b, tables.g, tables.r));
-    ScaleCopyPlane(mask->plane[0], kWidth, kHeight, mask->pitch[0], smallMask->plane[0], 18, 12,
+    ScaleCopyPlane(mask->plane[0], kWidth, kHeight, mask->pitch[0], smallMask->plane[0], 68, 12,
                    smallMask->pitch[0], nullptr, 2);
     BlendByWeight(other.get(), target.get(), mask.get());
 
