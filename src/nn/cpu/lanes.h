@@ -19,5 +19,5 @@ inline f32x4 fma4(f32x4 a, f32x4 b, f32x4 c) {
 }
 
 // The two orders in which lanes are added up.
-inline float sum_halves(f32x4 v) { return (v[0] + v[2]) + (v[1] + v[3]); }
+inline float sum_folded(f32x4 v) { return (v[0] + v[2]) + (v[1] + v[3]); }
 inline float sum_in_turn(f32x4 v) { return v[0] + ((v[1] + v[2]) + v[3]); }

@@ -174,7 +174,7 @@ class transformed_convolution {
         Element* to = a.output + channel * a.out_plane + (2 * line + i) * a.out_row + 2 * block;
         Value pair[2];
         if constexpr (halves) {
-          sum_halves(s[i], channel, line, block, pair);
+          join_bias(s[i], channel, line, block, pair);
         } else {
           pair[0] = add(add(s[i][0], s[i][1]), s[i][2]);
           pair[1] = subtract(s[i][1], add(s[i][2], s[i][3]));
@@ -185,7 +185,7 @@ class transformed_convolution {
   }
 
   // Where the bias joins in depends on the vectors that blocks and channels fill.
-  void sum_halves(const Value (&s)[4], int channel, int line, int block, Value* pair) const {
+  void join_bias(const Value (&s)[4], int channel, int line, int block, Value* pair) const {
     const auto add = &Arithmetic::add, subtract = &Arithmetic::subtract;
     const Value bias = a.bias ? static_cast<Value>(a.bias[channel]) : 0;
     const int place = line * columns + block, four = place / 4 * 4;

@@ -4,6 +4,7 @@
 #include "nn/cpu/activation.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/call.h"
+#include "platform/memory.h"
 
 namespace {
 
@@ -12,7 +13,6 @@ enum operation { product = 0, sum = 1, maximum = 2, product_too = 3, quotient = 
 constexpr uint32_t max_inputs = 20;
 constexpr uint32_t max_quantised_inputs = 10;  // as many multipliers does a layer hold
 constexpr uint32_t wide_revision = 283;        // from here on sums are kept in 64 bits
-constexpr int block = 256;                     // elements that are accumulated at a time
 
 // An input's rows as the output counts them.
 template <typename Element>
@@ -100,66 +100,93 @@ uint32_t run_float(const op_call& call) {
   return activate_output<Element>(call.net, call.layer, out, static_cast<uint32_t>(p.activation));
 }
 
-// Fixed point: each input's distance from its zero point, weighted, summed or
-// multiplied, and brought to the output's scale.
+// Joins the distances of 8-bit inputs from their zero points, a row at a time:
+// sum = join(sum, distance, input), and finish(sum) is the result.
+template <typename Sum, typename Join, typename Finish>
+uint32_t join_distances(const op_call& call, Sum start, Join&& join, Finish&& finish) {
+  const tensor_view<uint8_t> out(call.out);
+  const int width = out.dims.w;
+  const Scratch<Sum> room(width);
+  if (!room) return kelp_no_memory;
+  Sum* const sums = room.get();
+  for_each_row(out.dims, [&](int n, int c, int h) {
+    std::fill_n(sums, width, start);
+    for (uint32_t i = 0; i < call.layer.inputs.count; ++i) {
+      const operand<uint8_t> in(*tensor_at(call.net, call.layer.inputs, i));
+      const uint8_t* row = in.row(n, c, h);
+      const int32_t zero = in.view.zero_point;
+      if (in.step() == 0) {
+        const int32_t distance = row[0] - zero;
+        for (int x = 0; x < width; ++x) sums[x] = join(sums[x], distance, i);
+      } else {
+        for (int x = 0; x < width; ++x) sums[x] = join(sums[x], row[x] - zero, i);
+      }
+    }
+    uint8_t* to = out.row(n, c, h);
+    for (int x = 0; x < width; ++x) to[x] = finish(sums[x]);
+  });
+  return kelp_ok;
+}
+
+// Fixed point: weighted distances are summed or multiplied and brought to the output's
+// scale.
 uint32_t run_quantised(const op_call& call) {
   const auto& p = call.params<kelp_eltwise_params>();
-  kelp_net* net = call.net;
-  const kelp_layer& layer = call.layer;
   const int operation = p.operation, shift = p.shift;
-  const uint32_t count = layer.inputs.count;
+  const uint32_t count = call.layer.inputs.count;
   if (operation == maximum) return kelp_unsupported;
   if (operation < 0 || operation > product_too || count > max_quantised_inputs || shift < 0 ||
       shift > 63) {
     return kelp_bad_argument;
   }
-  const bool adds = operation == sum;
-  const bool in_floats = count > 2 && net->revision < wide_revision;
-  const tensor_view<uint8_t> to(call.out);
   for (uint32_t i = 0; i < count; ++i) {
-    const kelp_tensor* tensor = bound_input(net, layer, i);
+    const kelp_tensor* tensor = bound_input(call.net, call.layer, i);
     if (!tensor) return kelp_not_ready;
     if (tensor->dtype != kelp_u8) return kelp_unsupported;
   }
-  const auto scale = static_cast<float>(uint64_t{1} << shift);
-  for_each_row(to.dims, [&](int n, int c, int h) {
-    for (int left = 0; left < to.dims.w; left += block) {
-      const int width = std::min(block, to.dims.w - left);
-      int64_t exact[block];
-      float rounded[block];
-      for (int x = 0; x < width; ++x) {
-        exact[x] = adds ? 0 : p.coefficients[0];
-        rounded[x] = adds ? 0 : static_cast<float>(p.coefficients[0]) / scale;
-      }
-      for (uint32_t i = 0; i < count; ++i) {
-        const operand<uint8_t> in(*tensor_at(net, layer.inputs, i));
-        const uint8_t* row = in.row(n, c, h) + left * in.step();
-        const int32_t multiplier = p.coefficients[i];
-        const float factor = static_cast<float>(multiplier) / scale;
-        for (int x = 0; x < width; ++x) {
-          const int32_t distance = row[x * in.step()] - in.view.zero_point;
-          if (in_floats) {
-            const auto d = static_cast<float>(distance);
-            rounded[x] = adds ? __builtin_fmaf(d, factor, rounded[x]) : rounded[x] * d;
-          } else {
-            exact[x] = adds ? exact[x] + int64_t{distance} * multiplier
-                            : static_cast<int64_t>(static_cast<uint64_t>(exact[x]) *
-                                                   static_cast<uint64_t>(int64_t{distance}));
-          }
-        }
-      }
-      uint8_t* result = to.row(n, c, h) + left;
-      for (int x = 0; x < width; ++x) {
-        if (in_floats) {
-          const float value = rounded[x] + static_cast<float>(to.zero_point) + 0.5f;
-          result[x] = value > 0 ? static_cast<uint8_t>(std::min(value, 255.0f)) : 0;
-        } else {
-          result[x] = clamp_u8(round_shift(exact[x], shift) + to.zero_point);
-        }
-      }
+  const int32_t* const multipliers = p.coefficients;
+  const int32_t zero = zero_point_of(call.out);
+  if (count > 2 && call.net->revision < wide_revision) {
+    const auto scale = static_cast<float>(uint64_t{1} << shift);
+    float factors[max_quantised_inputs];
+    for (uint32_t i = 0; i < count; ++i) factors[i] = static_cast<float>(multipliers[i]) / scale;
+    const auto finish = [=](float sum) -> uint8_t {
+      const float value = sum + static_cast<float>(zero) + 0.5f;
+      return value > 0 ? static_cast<uint8_t>(std::min(value, 255.0f)) : 0;
+    };
+    if (operation == sum) {
+      return join_distances(
+          call, 0.0f,
+          [&](float sum, int d, uint32_t i) {
+            return __builtin_fmaf(static_cast<float>(d), factors[i], sum);
+          },
+          finish);
     }
-  });
-  return kelp_ok;
+    return join_distances(
+        call, factors[0],
+        [](float product, int d, uint32_t) { return product * static_cast<float>(d); }, finish);
+  }
+  if (operation != sum) {
+    return join_distances(
+        call, static_cast<uint64_t>(int64_t{multipliers[0]}),
+        [](uint64_t product, int d, uint32_t) {
+          return product * static_cast<uint64_t>(int64_t{d});
+        },
+        [=](uint64_t product) {
+          return clamp_u8(round_shift(static_cast<int64_t>(product), shift) + zero);
+        });
+  }
+  // Most sums fit 32 bits, of which a vector holds more.
+  const int64_t half = shift ? int64_t{1} << (shift - 1) : 0;
+  int64_t largest = half;
+  for (uint32_t i = 0; i < count; ++i) largest += 255 * std::abs(int64_t{multipliers[i]});
+  const auto add = [&](auto start) {
+    using Sum = decltype(start);
+    return join_distances(
+        call, start, [=](Sum sum, int d, uint32_t i) { return sum + Sum{d} * multipliers[i]; },
+        [=](Sum sum) -> uint8_t { return std::clamp<Sum>((sum >> shift) + zero, 0, 255); });
+  };
+  return largest <= INT32_MAX && shift < 32 ? add(static_cast<int32_t>(half)) : add(half);
 }
 
 uint32_t combine(const op_call& call) {

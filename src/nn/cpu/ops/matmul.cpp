@@ -27,7 +27,7 @@ void multiply_block(const float* a, int64_t a_row, const float* b, int64_t b_row
   }
   for (int i = 0; i < rows; ++i) {
     for (int j = 0; j < columns; ++j) {
-      float sum = in_turn ? sum_in_turn(sums[i][j]) : sum_halves(sums[i][j]);
+      float sum = in_turn ? sum_in_turn(sums[i][j]) : sum_folded(sums[i][j]);
       for (int t = k; t < count; ++t) {
         sum = __builtin_fmaf(a[i * a_row + t], b[j * b_row + t], sum);
       }

@@ -2,6 +2,9 @@
 // standard-definition television, in 16-bit fixed point.
 #pragma once
 
+#include <cmath>
+
+#include "nn/core/shape.h"
 #include "nn/cpu/elements.h"
 
 struct rgb8 {
@@ -11,6 +14,8 @@ struct rgb8 {
 inline uint8_t saturate_u8(int32_t value) {
   return static_cast<uint8_t>(std::clamp(value, 0, 255));
 }
+
+inline uint8_t saturate_u8(float value) { return saturate_u8(i32::from(value).v); }
 
 inline rgb8 rgb_of(int32_t y, int32_t u, int32_t v) {
   const int32_t luma = (y << 16) + (1 << 15);
@@ -28,6 +33,17 @@ inline uint8_t u_of(int32_t r, int32_t g, int32_t b) {
 }
 inline uint8_t v_of(int32_t r, int32_t g, int32_t b) {
   return saturate_u8((32768 * r - 27440 * g - 5328 * b + (257 << 15)) >> 16);
+}
+
+// The same of floats, which are cut off.
+inline uint8_t luma_of(float r, float g, float b) {
+  return saturate_u8(std::fma(b, 0.114f, std::fma(g, 0.587f, r * 0.299f)));
+}
+inline uint8_t u_of(float r, float g, float b) {
+  return saturate_u8(std::fma(b, 0.5f, std::fma(g, -0.3313f, std::fma(r, -0.1687f, 128.0f))));
+}
+inline uint8_t v_of(float r, float g, float b) {
+  return saturate_u8(std::fma(b, -0.0813f, std::fma(g, -0.4187f, std::fma(r, 0.5f, 128.0f))));
 }
 
 // The planes of a colour picture as red, green, blue, whichever way they lie.

@@ -1,41 +1,38 @@
 // Whole pictures between luma with chroma and planes of red, green and blue.
-#include <cmath>
-
 #include "nn/core/image_layouts.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/pictures/colour.h"
 #include "nn/cpu/pictures/yuv_picture.h"
+#include "nn/cpu/pictures/yuv_row.h"
 
 namespace {
 
-// Colours as they come, neither rounded nor limited.
-void store_colour(const colour_rows<float>& to, int x, float y, float u, float v) {
-  u -= 128;
-  v -= 128;
-  to.r[x] = y + 1.402f * v;
-  to.g[x] = y - __builtin_fmaf(u, 0.34414f, 0.71414f * v);
-  to.b[x] = y + 1.772f * u;
-}
-
-void store_colour(const colour_rows<uint8_t>& to, int x, uint8_t y, uint8_t u, uint8_t v) {
-  to.set(x, rgb_of(y, u, v));
-}
-
 template <typename Element>
-void convert_to_rgb(const yuv_pictures& pictures, const tensor_view<Element>& out, int32_t order) {
+uint32_t convert_to_rgb(const yuv_pictures& pictures, const tensor_view<Element>& out,
+                        int32_t order) {
+  const int width = out.dims.w;
+  yuv_row pixels;
+  if (!pixels.create(width)) return kelp_no_memory;
   for (int n = 0; n < out.dims.n; ++n) {
     const yuv_picture picture = pictures[n];
+    int64_t spread = -1;  // the chroma row that the pixels have
     for (int row = 0; row < out.dims.h; ++row) {
-      const colour_rows<Element> to(out, n, row, order);
       const uint8_t* luma = picture.luma_row(row);
-      const uint8_t* u = picture.u + picture.chroma_row(row);
-      const uint8_t* v = picture.v + picture.chroma_row(row);
-      for (int x = 0; x < out.dims.w; ++x) {
-        const int64_t chroma = picture.chroma_column(x);
-        store_colour(to, x, luma[x * picture.y_step], u[chroma], v[chroma]);
+      uint8_t* y = pixels.y;
+      if (picture.y_step == 1) {
+        std::copy_n(luma, width, y);
+      } else {
+        for (int x = 0; x < width; ++x) y[x] = luma[x * picture.y_step];
       }
+      const int64_t chroma = picture.chroma_row(row);
+      if (chroma != spread) {
+        pixels.spread_chroma(picture, chroma);
+        spread = chroma;
+      }
+      pixels.convert(colour_rows<Element>(out, n, row, order));
     }
   }
+  return kelp_ok;
 }
 
 template <yuv_form form, uint32_t wrong_type>
@@ -58,31 +55,13 @@ uint32_t to_rgb(const op_call& call) {
   if (d.n != call.in.dims.n || d.c != 3 || d.h != first.height || d.w != first.width) {
     return kelp_bad_argument;
   }
-  if (floats) {
-    convert_to_rgb(pictures, tensor_view<float>(call.out), order);
-  } else {
-    convert_to_rgb(pictures, tensor_view<uint8_t>(call.out), order);
-  }
-  return kelp_ok;
+  return floats ? convert_to_rgb(pictures, tensor_view<float>(call.out), order)
+                : convert_to_rgb(pictures, tensor_view<uint8_t>(call.out), order);
 }
 
 uint32_t kind78(const op_call& call) {
   if (call.in.dtype == kelp_f32) return kelp_unsupported;
   return to_rgb<yuv_form::y_u_v_422, kelp_bad_argument>(call);
-}
-
-struct yuv8 {
-  uint8_t y, u, v;
-};
-
-yuv8 yuv_of(uint8_t r, uint8_t g, uint8_t b) {
-  return {luma_of(r, g, b), u_of(r, g, b), v_of(r, g, b)};
-}
-yuv8 yuv_of(float r, float g, float b) {
-  const auto whole = [](float value) { return saturate_u8(i32::from(value).v); };
-  return {whole(std::fma(b, 0.114f, std::fma(g, 0.587f, r * 0.299f))),
-          whole(std::fma(b, 0.5f, std::fma(g, -0.3313f, std::fma(r, -0.1687f, 128.0f)))),
-          whole(std::fma(b, -0.0813f, std::fma(g, -0.4187f, std::fma(r, 0.5f, 128.0f))))};
 }
 
 // Where the chroma of a written picture goes. Rows of planes are as far apart as
@@ -132,19 +111,28 @@ uint32_t write_yuv(const op_call& call, yuv_target target) {
     for (int row = 0; row < height; ++row) {
       const colour_rows<Element> from(in, n, row, order);
       uint8_t* luma = out.row(n, 0, row);
+      const Element *const r = from.r, *const g = from.g, *const b = from.b;
+      if (y_step == 1) {
+        for (int x = 0; x < width; ++x) luma[x] = luma_of(r[x], g[x], b[x]);
+      } else {
+        for (int x = 0; x < width; ++x) luma[x * y_step] = luma_of(r[x], g[x], b[x]);
+      }
+      // Chroma is the right pixel's, and the lower row's where two share it.
+      if (chroma.odd_row == 0 && row % 2 == 0 && row + 1 < height) continue;
       const int64_t start = (row >> 1) * chroma.pitch + (row & 1) * chroma.odd_row;
-      for (int x = 0; x < width; ++x) {
-        const yuv8 colour = yuv_of(from.r[x], from.g[x], from.b[x]);
-        luma[x * y_step] = colour.y;
-        // Chroma is the right pixel's; where rows share it, the lower one's stays.
-        if (x & 1) {
-          chroma.u[start + (x >> 1) * chroma.step] = colour.u;
-          chroma.v[start + (x >> 1) * chroma.step] = colour.v;
-        } else if (x == width - 1) {
-          // Of a last pixel without a pair, only the first sample lies inside the row.
-          (in_one_row ? chroma.u : chroma.v)[start + (x >> 1) * chroma.step] =
-              in_one_row ? colour.u : colour.v;
-        }
+      uint8_t *u = chroma.u + start, *v = chroma.v + start;
+      int x = 1;
+      for (; x < width; x += 2, u += chroma.step, v += chroma.step) {
+        *u = u_of(r[x], g[x], b[x]);
+        *v = v_of(r[x], g[x], b[x]);
+      }
+      if (x > width) continue;
+      // Of a last pixel without a pair, only the first sample lies inside the row.
+      --x;
+      if (in_one_row) {
+        *u = u_of(r[x], g[x], b[x]);
+      } else {
+        *v = v_of(r[x], g[x], b[x]);
       }
     }
   }

@@ -2,6 +2,7 @@
 #include "nn/cpu/operators.h"
 #include "nn/cpu/pictures/colour.h"
 #include "nn/cpu/pictures/yuv_picture.h"
+#include "nn/cpu/pictures/yuv_row.h"
 #include "platform/memory.h"
 
 namespace {
@@ -90,25 +91,33 @@ int blend(const uint8_t* top, const uint8_t* bottom, int64_t first, int64_t seco
 }
 
 void crop_to_rgb(const yuv_picture& picture, const crop_grid& grid, const tensor_view<uint8_t>& out,
-                 int n, int32_t order) {
+                 int n, int32_t order, int32_t method, const yuv_row& pixels) {
   for (int y = 0; y < out.dims.h; ++y) {
     const sample_place& row = grid.row(y);
     const uint8_t *const luma_top = picture.luma_row(row.first), *const luma_bottom =
                                                                      picture.luma_row(row.second);
     const int64_t top = picture.chroma_row(row.chroma_first),
                   bottom = picture.chroma_row(row.chroma_second);
-    const colour_rows<uint8_t> to(out, n, y, order);
     for (int x = 0; x < out.dims.w; ++x) {
       const sample_place& at = grid.column(x);
-      const int64_t first = picture.chroma_column(at.chroma_first),
-                    second = picture.chroma_column(at.chroma_second);
+      const int64_t first = picture.chroma_column(at.chroma_first);
+      if (method == nearest) {
+        pixels.y[x] = luma_top[at.first * picture.y_step];
+        pixels.u[x] = picture.u[top + first];
+        pixels.v[x] = picture.v[top + first];
+        continue;
+      }
+      const int64_t second = picture.chroma_column(at.chroma_second);
       const auto chroma = [&](const uint8_t* plane) {
-        return blend(plane + top, plane + bottom, first, second, at.fraction, row.fraction);
+        return saturate_u8(
+            blend(plane + top, plane + bottom, first, second, at.fraction, row.fraction));
       };
-      to.set(x, rgb_of(blend(luma_top, luma_bottom, at.first * picture.y_step,
-                             at.second * picture.y_step, at.fraction, row.fraction),
-                       chroma(picture.u), chroma(picture.v)));
+      pixels.y[x] = saturate_u8(blend(luma_top, luma_bottom, at.first * picture.y_step,
+                                      at.second * picture.y_step, at.fraction, row.fraction));
+      pixels.u[x] = chroma(picture.u);
+      pixels.v[x] = chroma(picture.v);
     }
+    pixels.convert(colour_rows<uint8_t>(out, n, y, order));
   }
 }
 
@@ -131,7 +140,11 @@ uint32_t crop_yuv(const op_call& call) {
                                         !in_one_row, shares_rows, &grid)) {
     return status;
   }
-  for (int n = 0; n < out.dims.n; ++n) crop_to_rgb(pictures[n], grid, out, n, order);
+  yuv_row pixels;
+  if (!pixels.create(out.dims.w)) return kelp_no_memory;
+  for (int n = 0; n < out.dims.n; ++n) {
+    crop_to_rgb(pictures[n], grid, out, n, order, method, pixels);
+  }
   return kelp_ok;
 }
 

@@ -4,6 +4,8 @@
 
 #include "nn/cpu/activation.h"
 #include "nn/cpu/border.h"
+#include "nn/cpu/conv/planes.h"
+#include "nn/cpu/conv/windows.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/call.h"
 #include "nn/cpu/volume/winograd3d.h"
@@ -51,22 +53,27 @@ struct conv3d_layer {
   int shift;
 };
 
-// A border all around was added to it.
-template <typename Element>
+// Inputs with a border all around. The columns of each stride phase lie side by side, so
+// that neighbouring outputs read neighbouring inputs.
+template <typename Value>
 struct volume {
-  const Element* row(int c, int d, int h) const {
-    return data.get() + ((int64_t{c} * depth + d) * height + h) * width;
+  Value* row(int c, int d, int h) const {
+    return data.get() + ((int64_t{c} * depth + d) * height + h) * pitch;
   }
-  Scratch<Element> data;
+  int place(int x) const { return x % stride * phase + x / stride; }
+
+  Scratch<Value> data;
   int depth, height, width;
+  int stride, phase;
+  int64_t pitch;
 };
 
 template <typename Element>
 class convolution3d {
  public:
   static constexpr bool quantised = std::is_same_v<Element, uint8_t>;
-  // Integer sums may wrap.
-  using sum_type = std::conditional_t<quantised, uint32_t, float>;
+  using Arithmetic = std::conditional_t<quantised, integer_arithmetic, float_arithmetic>;
+  using sum_type = typename Arithmetic::value;
   using bias_type = std::conditional_t<quantised, int32_t, float>;
   using transformed_type = std::conditional_t<quantised, int16_t, float>;
 
@@ -81,15 +88,14 @@ class convolution3d {
   uint32_t run() {
     if (const uint32_t status = find_constants()) return status;
     const kelp_dims& o = call_.out.dims;
-    if (!sums_.Allocate(int64_t{o.h} * o.w)) return kelp_no_memory;
+    if (!sums_.Allocate(int64_t{block_channels} * o.w) || !create_volume()) return kelp_no_memory;
+    if (order_ != transformed && !pack()) return kelp_no_memory;
     for (int n = 0; n < o.n; ++n) {
-      if (!add_border(n)) return kelp_no_memory;
-      if (order_ == transformed) {
-        if (!run_transformed(n)) return kelp_no_memory;
-      } else {
-        for (int c = 0; c < out_channels_; ++c) {
-          for (int d = 0; d < o.d; ++d) run_plane(n, c, d);
-        }
+      add_border(n);
+      if (order_ != transformed) {
+        run_direct(n);
+      } else if (!run_transformed(n)) {
+        return kelp_no_memory;
       }
     }
     return kelp_ok;
@@ -132,81 +138,119 @@ class convolution3d {
     return ((four * inputs + in) * taps_ + tap) * 4 + place % 4;
   }
 
-  bool add_border(int n) {
+  bool create_volume() {
     const kelp_dims& d = call_.in.dims;
-    padded_.depth = d.d + layer_.d.before + layer_.d.after;
-    padded_.height = d.h + layer_.h.before + layer_.h.after;
-    padded_.width = d.w + layer_.w.before + layer_.w.after;
-    const int64_t rows = int64_t{d.c} * padded_.depth * padded_.height;
-    if (!padded_.data && !padded_.data.Allocate(rows * padded_.width)) return false;
+    volume<sum_type>& v = padded_;
+    v.depth = d.d + layer_.d.before + layer_.d.after;
+    v.height = d.h + layer_.h.before + layer_.h.after;
+    v.width = d.w + layer_.w.before + layer_.w.after;
+    v.stride = std::min(layer_.w.stride, v.width);
+    v.phase = (v.width + v.stride - 1) / v.stride;
+    v.pitch = int64_t{v.phase} * v.stride;
+    const int64_t channel = v.pitch * v.height * v.depth;
+    // Tiles may be read beyond the last element.
+    return channel <= INT32_MAX && v.data.Allocate(d.c * channel + 2 * wide_tile<sum_type>);
+  }
+
+  void add_border(int n) {
+    const kelp_dims& d = call_.in.dims;
     const kelp_strides s = tensor_strides(call_.in);
     const auto* item = reinterpret_cast<const Element*>(call_.in.ptr) + n * s.n;
-    Element constant;
+    const kelp_pad_value value = call_.params<kelp_conv3d_params>().pad_value;
+    sum_type constant;
     if constexpr (quantised) {
-      constant = static_cast<uint8_t>(call_.params<kelp_conv3d_params>().pad_value.code);
+      constant = static_cast<uint8_t>(value.code);
     } else {
-      constant = call_.params<kelp_conv3d_params>().pad_value.number;
+      constant = value.number;
     }
-    Element* to = padded_.data.get();
-    for (int64_t row = 0; row < rows; ++row, to += padded_.width) {
-      const int y = static_cast<int>(row % padded_.height);
-      const int z = static_cast<int>(row / padded_.height % padded_.depth);
-      const int h = border_place(layer_.outside, y - layer_.h.before, d.h);
-      const int plane = border_place(layer_.outside, z - layer_.d.before, d.d);
-      if (h < 0 || plane < 0) {
-        std::fill_n(to, padded_.width, constant);
-        continue;
-      }
-      const Element* from =
-          item + row / padded_.height / padded_.depth * s.c + plane * s.d + h * s.h;
-      const auto fill_border = [&](int begin, int end) {
-        for (int x = begin; x < end; ++x) {
-          const int w = border_place(layer_.outside, x - layer_.w.before, d.w);
-          to[x] = w < 0 ? constant : from[w];
+    const volume<sum_type>& v = padded_;
+    for (int c = 0; c < d.c; ++c) {
+      for (int z = 0; z < v.depth; ++z) {
+        const int plane = border_place(layer_.outside, z - layer_.d.before, d.d);
+        for (int y = 0; y < v.height; ++y) {
+          sum_type* to = v.row(c, z, y);
+          const int h = border_place(layer_.outside, y - layer_.h.before, d.h);
+          if (h < 0 || plane < 0) {
+            std::fill_n(to, v.pitch, constant);
+            continue;
+          }
+          const Element* from = item + c * s.c + plane * s.d + h * s.h;
+          const auto fill_border = [&](int begin, int end) {
+            for (int x = begin; x < end; ++x) {
+              const int w = border_place(layer_.outside, x - layer_.w.before, d.w);
+              to[v.place(x)] = w < 0 ? constant : static_cast<sum_type>(from[w]);
+            }
+          };
+          fill_border(0, layer_.w.before);
+          if (v.stride == 1) {
+            for (int x = 0; x < d.w; ++x) to[layer_.w.before + x] = from[x];
+          } else {
+            for (int x = 0; x < d.w; ++x) to[v.place(layer_.w.before + x)] = from[x];
+          }
+          fill_border(layer_.w.before + d.w, v.width);
         }
-      };
-      fill_border(0, layer_.w.before);
-      std::copy_n(from, d.w, to + layer_.w.before);
-      fill_border(layer_.w.before + d.w, padded_.width);
+      }
     }
-    return true;
   }
 
   sum_type bias(int c) const { return bias_ ? static_cast<sum_type>(bias_[c]) : 0; }
 
-  // One plane of an output channel: each weight serves the whole plane in turn.
-  void run_plane(int n, int c, int d) {
-    const kelp_dims& o = call_.out.dims;
-    const int inputs = in_channels_ / layer_.group;
-    const int first = c / (out_channels_ / layer_.group) * inputs;
-    std::fill_n(sums_.get(), int64_t{o.h} * o.w, bias(c));
-    for (int i = 0; i < inputs; ++i) {
-      for (int64_t tap = 0; tap < taps_; ++tap) {
-        const int kw = static_cast<int>(tap % layer_.w.kernel);
-        const int kh = static_cast<int>(tap / layer_.w.kernel % layer_.h.kernel);
-        const int kd = static_cast<int>(tap / layer_.w.kernel / layer_.h.kernel);
-        const Element weight = weights_[weight_place(c, i, tap)];
-        for (int h = 0; h < o.h; ++h) {
-          const Element* from = padded_.row(first + i, d * layer_.d.stride + kd * layer_.d.dilation,
-                                            h * layer_.h.stride + kh * layer_.h.dilation) +
-                                kw * layer_.w.dilation;
-          add_row(from, weight, sums_.get() + int64_t{h} * o.w, o.w);
+  // Weights and offsets of the window's places.
+  bool pack() {
+    const int inputs = in_channels_ / layer_.group, outputs = out_channels_ / layer_.group;
+    const int taps = static_cast<int>(taps_);
+    if (!packed_.Allocate(int64_t{out_channels_} * inputs * taps) || !offsets_.Allocate(taps)) {
+      return false;
+    }
+    for (int g = 0; g < layer_.group; ++g) {
+      pack_weights(
+          outputs, inputs * taps, block_channels,
+          [&](int o, int i) -> sum_type {
+            const Element weight = weights_[weight_place(g * outputs + o, i / taps, i % taps)];
+            if constexpr (quantised) return static_cast<sum_type>(weight - weight_zero_);
+            return weight;
+          },
+          packed_.get() + int64_t{g} * outputs * inputs * taps);
+    }
+    int* offset = offsets_.get();
+    for (int d = 0; d < layer_.d.kernel; ++d) {
+      for (int h = 0; h < layer_.h.kernel; ++h) {
+        for (int w = 0; w < layer_.w.kernel; ++w) {
+          *offset++ =
+              static_cast<int>(padded_.row(0, d * layer_.d.dilation, h * layer_.h.dilation) -
+                               padded_.row(0, 0, 0) + padded_.place(w * layer_.w.dilation));
         }
       }
     }
-    for (int h = 0; h < o.h; ++h) store(n, c, d, h, 0, sums_.get() + int64_t{h} * o.w, o.w);
+    return true;
   }
 
-  void add_row(const Element* __restrict from, Element weight, sum_type* __restrict sums,
-               int count) const {
-    const int stride = layer_.w.stride;
-    if constexpr (quantised) {
-      const int32_t factor = weight - weight_zero_;
-      for (int x = 0; x < count; ++x) sums[x] += static_cast<uint32_t>(from[x * stride] * factor);
-    } else if (stride == 1) {
-      for (int x = 0; x < count; ++x) sums[x] = __builtin_fmaf(from[x], weight, sums[x]);
-    } else {
-      for (int x = 0; x < count; ++x) sums[x] = __builtin_fmaf(from[x * stride], weight, sums[x]);
+  struct row_sink {
+    sum_type* row(int, int) { return self.sums_.get(); }
+    void finish(int c, int count, int h) {
+      for (int k = 0; k < count; ++k) {
+        self.store(n, first + c + k, d, h, 0, self.sums_.get() + k * plane,
+                   static_cast<int>(plane));
+      }
+    }
+    const convolution3d& self;
+    int n, first, d;
+    int64_t plane;  // of the sums
+  };
+
+  void run_direct(int n) {
+    const kelp_dims& o = call_.out.dims;
+    const int inputs = in_channels_ / layer_.group, outputs = out_channels_ / layer_.group;
+    const int64_t channel = padded_.row(1, 0, 0) - padded_.row(0, 0, 0);
+    const row_grid grid = {o.h, o.w, layer_.h.stride * padded_.pitch};
+    for (int g = 0; g < layer_.group; ++g) {
+      for (int d = 0; d < o.d; ++d) {
+        const sum_type* from = padded_.row(g * inputs, d * layer_.d.stride, 0);
+        sum_windows<Arithmetic>(
+            {from, channel, inputs, offsets_.get(), static_cast<int>(taps_)}, grid, outputs,
+            packed_.get() + g * outputs * inputs * taps_,
+            [&](int c) { return bias(g * outputs + c); }, row_sink{*this, n, g * outputs, d, o.w});
+      }
     }
   }
 
@@ -216,10 +260,9 @@ class convolution3d {
         reinterpret_cast<Element*>(call_.out.ptr) + n * s.n + c * s.c + d * s.d + h * s.h + w;
     if constexpr (quantised) {
       const auto zero = static_cast<uint8_t>(call_.out.zero_point);
-      for (int x = 0; x < count; ++x) {
-        const int64_t product = int64_t{static_cast<int32_t>(sums[x])} * layer_.multiplier;
-        to[x] = clamp_u8(round_shift(product, layer_.shift) + zero);
-      }
+      const requantisation quantised_sums = {&layer_.multiplier, &layer_.shift, nullptr, false,
+                                             zero};
+      quantised_sums.convert(0, sums, count, to);
     } else {
       std::copy_n(sums, count, to);
       apply_activation(to, count, layer_.activation, slopes_ ? slopes_[c] : 0);
@@ -229,9 +272,9 @@ class convolution3d {
   bool run_transformed(int n) {
     const auto load = [&](int c, int d, int h, int w) -> winograd_value<transformed_type> {
       if (d >= padded_.depth || h >= padded_.height || w >= padded_.width) return 0;
-      const Element value = padded_.row(c, d, h)[w];
+      const sum_type value = padded_.row(c, d, h)[w];
       if constexpr (quantised) {
-        return value - static_cast<uint8_t>(call_.in.zero_point);
+        return static_cast<int32_t>(value) - static_cast<uint8_t>(call_.in.zero_point);
       } else {
         return value;
       }
@@ -257,8 +300,9 @@ class convolution3d {
   const transformed_type* transformed_ = nullptr;
   const bias_type* bias_ = nullptr;
   const float* slopes_ = nullptr;
-  volume<Element> padded_ = {};
-  Scratch<sum_type> sums_;
+  volume<sum_type> padded_ = {};
+  Scratch<sum_type> packed_, sums_;
+  Scratch<int> offsets_;
 };
 
 // Whether an axis has usable words, and windows for that many outputs.

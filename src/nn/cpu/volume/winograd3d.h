@@ -5,6 +5,7 @@
 #include <type_traits>
 
 #include "nn/core/tensor.h"
+#include "nn/cpu/vec.h"
 #include "platform/memory.h"
 
 // What transformed weights of a type are multiplied and added in.
@@ -44,46 +45,61 @@ void for_each_line_of_block(Transform&& transform) {
 
 // Weights: for each place of a block, for each four output channels, for each input
 // channel, those four. load(channel, d, h, w) gives an input, store(channel, d, h, w,
-// value) takes a result. False without memory.
+// value) takes a result. As many blocks as a vector has lanes go side by side. False without
+// memory.
 template <typename Weight, typename Load, typename Store>
 bool winograd3d(const Weight* weights, int in_channels, int out_channels, const kelp_dims& out,
                 Load&& load, Store&& store) {
-  using value_type = winograd_value<Weight>;
-  constexpr int places = 64;
-  const Scratch<value_type> inputs(int64_t{places} * in_channels);
+  using Value = winograd_value<Weight>;
+  constexpr int places = 64, lanes = lanes_of<Value>;
+  const Scratch<Value> inputs(int64_t{places} * lanes * in_channels);
   if (!inputs) return false;
   const int fours = (out_channels + 3) / 4;
+  const auto input = [&](int channel, int place) {
+    return inputs.get() + (int64_t{channel} * places + place) * lanes;
+  };
+  const auto transform_inputs = [&](int d, int h, int w) {
+    for (int c = 0; c < in_channels; ++c) {
+      vec<Value> block[places];
+      for (int i = 0; i < places; ++i) {
+        for (int k = 0; k < lanes; ++k) {
+          block[i][k] = load(c, d + i / 16, h + i / 4 % 4, w + 2 * k + i % 4);
+        }
+      }
+      for_each_line_of_block(
+          [&](int first, int step) { winograd_transform_inputs(block + first, step); });
+      for (int i = 0; i < places; ++i) vec_store(input(c, i), block[i]);
+    }
+  };
+  const auto make_outputs = [&](int four, int d, int h, int w) {
+    vec<Value> sums[4][places];
+    for (int i = 0; i < places; ++i) {
+      const Weight* weight = weights + (int64_t{i} * fours + four) * in_channels * 4;
+      vec<Value> sum[4] = {};
+      for (int c = 0; c < in_channels; ++c, weight += 4) {
+        const vec<Value> x = vec_load(input(c, i));
+        unrolled<4>([&](auto k) { sum[k] += vec_all(static_cast<Value>(weight[k])) * x; });
+      }
+      unrolled<4>([&](auto k) { sums[k][i] = sum[k]; });
+    }
+    for (int k = 0; k < 4 && four * 4 + k < out_channels; ++k) {
+      for_each_line_of_block(
+          [&](int first, int step) { winograd_transform_outputs(sums[k] + first, step); });
+      for (int i = 0; i < 8; ++i) {
+        const int z = d + i / 4, y = h + i / 2 % 2, x = w + i % 2;
+        if (z >= out.d || y >= out.h) continue;
+        const vec<Value> result = sums[k][i / 4 * 16 + i / 2 % 2 * 4 + i % 2];
+        for (int b = 0; b < lanes && x + 2 * b < out.w; ++b) {
+          store(four * 4 + k, z, y, x + 2 * b, result[b]);
+        }
+      }
+    }
+  };
   for (int d = 0; d < out.d; d += 2) {
     for (int h = 0; h < out.h; h += 2) {
-      for (int w = 0; w < out.w; w += 2) {
-        for (int c = 0; c < in_channels; ++c) {
-          value_type* block = inputs.get() + int64_t{c} * places;
-          for (int i = 0; i < places; ++i) {
-            block[i] = load(c, d + i / 16, h + i / 4 % 4, w + i % 4);
-          }
-          for_each_line_of_block(
-              [&](int first, int step) { winograd_transform_inputs(block + first, step); });
-        }
-        for (int four = 0; four < fours; ++four) {
-          value_type sums[4][places] = {};
-          for (int i = 0; i < places; ++i) {
-            const Weight* weight = weights + (int64_t{i} * fours + four) * in_channels * 4;
-            for (int c = 0; c < in_channels; ++c) {
-              for (int k = 0; k < 4; ++k) {
-                sums[k][i] += weight[c * 4 + k] * inputs[int64_t{c} * places + i];
-              }
-            }
-          }
-          for (int k = 0; k < 4 && four * 4 + k < out_channels; ++k) {
-            for_each_line_of_block(
-                [&](int first, int step) { winograd_transform_outputs(sums[k] + first, step); });
-            for (int i = 0; i < 8; ++i) {
-              const int z = i / 4, y = i / 2 % 2, x = i % 2;
-              if (d + z >= out.d || h + y >= out.h || w + x >= out.w) continue;
-              store(four * 4 + k, d + z, h + y, w + x, sums[k][z * 16 + y * 4 + x]);
-            }
-          }
-        }
+      for (int w = 0; w < out.w; w += 2 * lanes) {
+        transform_inputs(d, h, w);
+        for (int four = 0; four < fours; ++four) make_outputs(four, d, h, w);
       }
     }
   }
