@@ -57,10 +57,12 @@ void Portrait(benchmark::State& state, bool images, uint32_t dtype) {
   }
   QelN_release(net);
 }
-BENCHMARK_CAPTURE(Portrait, buffers, false, kelp_f32)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK_CAPTURE(Portrait, images, true, kelp_f32)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK_CAPTURE(Portrait, buffers_half, false, kelp_f16)
-    ->Unit(benchmark::kMillisecond)
-    ->UseRealTime();
+// Most of the time is the device's.
+void CountAllThreads(benchmark::internal::Benchmark* b) {
+  b->Unit(benchmark::kMillisecond)->UseRealTime()->MeasureProcessCPUTime();
+}
+BENCHMARK_CAPTURE(Portrait, buffers, false, kelp_f32)->Apply(CountAllThreads);
+BENCHMARK_CAPTURE(Portrait, images, true, kelp_f32)->Apply(CountAllThreads);
+BENCHMARK_CAPTURE(Portrait, buffers_half, false, kelp_f16)->Apply(CountAllThreads);
 
 }  // namespace

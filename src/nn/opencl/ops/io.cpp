@@ -173,7 +173,8 @@ struct io_operator : ocl_io_record {
     if (is_frame(tensor.layout) && user.layout != tensor.layout) return kelp_bad_argument;
     const auto& [n, c, h, w, d] = user.dims;
     const wide_pitches planar = planar_pitches(user);
-    if (std::min({n, c, h, w, d}) < 1 || !planar.is_small()) return kelp_bad_argument;
+    if (std::min({n, c, h, w, d}) < 1) return kelp_bad_argument;
+    if (!planar.is_small()) return kelp_no_memory;
     if (is_interleaved(user.layout)) {
       if (const uint32_t status = grow_scratch(user, planar.block)) return status;
     }
