@@ -38,6 +38,14 @@ vk_function vk_resizeBilinear, vk_resizeBilinear_quant, vk_resize_nearest_neighb
     vk_nv21_to_rgb, vk_nv21_to_rgb_quant, vk_rgb_to_nv21, vk_rgb_to_nv21_quant, vk_I420_to_rgb,
     vk_rgb_to_I420;
 
+// For shaders that want the places of a bilinear resize as a table: stores one for all
+// columns, then all rows among the constants, and its offset in the operator.
+struct vk_resize_entry {
+  int32_t first, second;
+  float fraction;  // towards the second
+};
+[[nodiscard]] uint32_t vk_make_resize_table(kelp_net* net, kelp_ref op, kelp_ref layer);
+
 // normalization.cpp
 vk_function vk_instancenorm, vk_instancenorm_quant, vk_instancenorm_mad, vk_groupnorm, vk_layernorm,
     vk_normalize, vk_unnormalize;

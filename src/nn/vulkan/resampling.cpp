@@ -1,4 +1,5 @@
 // Operators that read between the elements, and conversions of colours.
+#include "nn/core/arena.h"
 #include "nn/vulkan/operators.h"
 
 namespace {
@@ -32,6 +33,40 @@ uint32_t resize_bilinear(vk_call& call, bool is_quantised) {
 
 uint32_t vk_resizeBilinear(vk_call& call) { return resize_bilinear(call, false); }
 uint32_t vk_resizeBilinear_quant(vk_call& call) { return resize_bilinear(call, true); }
+
+namespace {
+
+// Where one column or row of the result reads, as `count` entries.
+void fill_resize_table(int32_t from, int32_t count, bool aligns_corners, bool half_pixel,
+                       vk_resize_entry* entries) {
+  const int32_t ends = aligns_corners && count > 1 ? 1 : 0;
+  const float scale = static_cast<float>(from - ends) / static_cast<float>(count - ends);
+  for (int32_t i = 0; i < count; ++i) {
+    const float place =
+        half_pixel ? scale * (static_cast<float>(i) + 0.5f) - 0.5f : scale * static_cast<float>(i);
+    const int32_t floor = static_cast<int32_t>(place) - (place < 0);
+    entries[i] = {std::max(floor, 0), std::min(floor + 1, from - 1),
+                  place - static_cast<float>(floor)};
+  }
+}
+
+}  // namespace
+
+uint32_t vk_make_resize_table(kelp_net* net, kelp_ref op, kelp_ref layer) {
+  vk_call call(net, op, layer, vk_phase::plan);
+  const auto& p = call.params<kelp_resize_bilinear_params>();
+  const kelp_dims &from = call.in().dims, &to = call.out().dims;
+  if (call.status() || to.w < 1 || to.h < 1) return kelp_bad_argument;
+  const auto bytes = static_cast<uint32_t>((to.w + to.h) * sizeof(vk_resize_entry));
+  const uint32_t offset = kelp_pool_alloc(net, offsetof(kelp_net, const_pool), bytes);
+  if (!offset) return kelp_no_memory;
+  auto* entries = reinterpret_cast<vk_resize_entry*>(net->const_base + offset);
+  const bool aligns = p.align_corners != 0, half = p.half_pixel != 0;
+  fill_resize_table(from.w, to.w, aligns, half, entries);
+  fill_resize_table(from.h, to.h, aligns, half, entries + to.w);
+  call.set_field(4, offset);
+  return kelp_ok;
+}
 
 uint32_t vk_resize_nearest_neighbor(vk_call& call) {
   const auto& p = call.params<kelp_resize_nearest_params>();

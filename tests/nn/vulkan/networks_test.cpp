@@ -187,17 +187,24 @@ TEST_F(VulkanNetworks, NeedADriverAndShaders) {
   EXPECT_EQ(LoadedNet(Chain(kelp_device_vulkan)).status(), kelp_ok);
 }
 
-// With each of the driver's calls failing in turn.
+// With each of the driver's calls failing in turn. Others hold the environment meanwhile, as
+// long as it has slots; its end shows whether anything was left behind.
 TEST_F(VulkanNetworks, SurviveFailures) {
   const std::vector<Floats> inputs = {Counting({2, 5, 9, 11, 1}), Counting({2, 3, 5, 6, 1})};
-  int created = 0;
   Vulkan().validates = false;
-  for (int call = 2;; ++call) {  // the first only asks for a version
-    ASSERT_EQ(Vulkan().objects, 0) << call;
+  std::unique_ptr<VulkanUser> holder;
+  int created = 0;
+  for (int call = 1;; ++call) {
+    if (call % 15 == 1) {
+      holder.reset();
+      ASSERT_EQ(Vulkan().objects, 0) << call;
+      holder = std::make_unique<VulkanUser>();
+    }
     Vulkan().failingCall = call;
     LoadedNet net(Chain(kelp_device_vulkan));
     if (net.status()) {
       EXPECT_EQ(net.get(), nullptr);
+      Vulkan().failingCall = 0;
       continue;
     }
     ++created;
@@ -211,6 +218,8 @@ TEST_F(VulkanNetworks, SurviveFailures) {
   }
   Vulkan().failingCall = 0;
   EXPECT_GT(created, 5);
+  holder.reset();
+  EXPECT_EQ(Vulkan().objects, 0);
 }
 
 }  // namespace

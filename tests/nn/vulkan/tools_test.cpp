@@ -2,9 +2,13 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 
+#include "net_builder.h"
+#include "nn/core/layers.h"
+#include "nn/vulkan/operators.h"
 #include "nn/vulkan/timing.h"
 #include "nn/vulkan/uploads.h"
 #include "vulkan_user.h"
@@ -131,6 +135,33 @@ TEST_F(VulkanTools, ShareMemory) {
   EXPECT_EQ(alias->memory, lender->memory);
   EXPECT_EQ(kelp_vk_tensor_new(3, 99, 99, 4, kelp_f32, {.lender = lender}), nullptr);
   for (kelp_vk_tensor* t : {alias, scalars, unbound, transformed, lender}) kelp_vk_tensor_free(t);
+}
+
+// Two columns of four, by their centres; one row.
+TEST(VulkanTables, TellWhereAResizeReads) {
+  net_builder builder(40, kelp_device_vulkan);
+  builder.output(
+      builder.add(kind_resize_bilinear, {builder.input({1, 1, 1, 4, 1})}, [](layer_words words) {
+        auto& p = layer_params<kelp_resize_bilinear_params>(words.net(), words.layer());
+        p.half_pixel = p.out_h = 1;
+        p.out_w = 2;
+      }));
+  model m = builder.build();
+  auto* net = reinterpret_cast<kelp_net*>(m.graph.data());
+  std::vector<uint64_t> constants(64);
+  net->const_base = reinterpret_cast<uint64_t>(constants.data()) - 8;
+  *object_at<kelp_free_block>(net, net->const_pool.entries) = {8, 256};
+  const kelp_ref layer = element(net, net->layers, 0), op = object_at<kelp_layer>(net, layer)->op;
+  ASSERT_EQ(vk_make_resize_table(net, op, layer), kelp_ok);
+  uint32_t offset;
+  std::memcpy(&offset, object_at<char>(net, op) + 4, sizeof offset);
+  const auto* entries = reinterpret_cast<vk_resize_entry*>(net->const_base + offset);
+  const vk_resize_entry expected[] = {{0, 1, 0.5f}, {2, 3, 0.5f}, {0, 0, 0}};
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(entries[i].first, expected[i].first);
+    EXPECT_EQ(entries[i].second, expected[i].second);
+    EXPECT_EQ(entries[i].fraction, expected[i].fraction);
+  }
 }
 
 TEST(VulkanNames, TellResultsAndLayers) {
