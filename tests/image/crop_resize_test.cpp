@@ -130,6 +130,16 @@ TEST(ResizeImageMT, CopiesWhatKeepsItsSize) {
   }
 }
 
+TEST(ResizeImageMT, TakesSamplesBeyondWhiteForWhite) {
+  TestImage src(20, 16, QVL_PAF_P010_LSB), dst(30, 24, QVL_PAF_P010_LSB);
+  src.Fill([](int, int, int) { return 65535; });
+  const Rect all = {};
+  ASSERT_EQ(ResizeImageMT(src.get(), dst.get(), &all, 1), QHDR_OK);
+  for (int y = 0; y < 24; ++y) {
+    for (int x = 0; x < 30; ++x) ASSERT_EQ(Row<uint16_t>(*dst, 0, y)[x], 1023);
+  }
+}
+
 TEST(ResizeImageMT, RefusesWithoutWriting) {
   TestImage src(20, 16, QVL_PAF_GRAY), colour(20, 16, QVL_PAF_YUV444P), dst(12, 12, QVL_PAF_GRAY),
       untouched(12, 12, QVL_PAF_GRAY);
