@@ -54,6 +54,39 @@ TEST(ModelRunnerTest, SeparatesInterleavedPixels) {
   EXPECT_NEAR(mask.Run(image, 44)[1], 1 / (1 + std::exp(-3.0f)), 1e-6f);
 }
 
+// The picture's channels say where two things are, and how sure each cell is.
+TEST(ModelRunnerTest, TellsHowManyThingsItFound) {
+  net_builder net;
+  const auto in = net.input({1, 3, 2, 2, 1});
+  const auto mix = [&](const std::vector<float>& weights) {
+    const int planes = static_cast<int>(weights.size()) / 3;
+    const std::vector<float> bias(planes);
+    net.output(net.add(kind_convolution, {in},
+                       [&](layer_words words) { words.set(13, {planes}).set(24, 1); },
+                       {net_builder::floats(weights.data(), weights.size(), {planes, 3, 1, 1, 1}),
+                        net_builder::floats(bias.data(), bias.size(), {planes, 1, 1, 1, 1})}));
+  };
+  mix({0, 0, 0.01f});
+  mix({1, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 0});
+  const model built = net.build();
+  ModelDesc desc = {OutputMode::kInstances, 1, 2, 2, 2, 2, 4, {}};
+  desc.engines[0] = {
+      {built.graph.data(), built.graph_bytes(), built.weights.data(), built.weights_bytes()},
+      1,
+      2,
+      {{2, 2, 3, {}, {}, true}},
+      {{2, 2, 1, {}, {}, false}, {2, 2, 4, {}, {}, false}}};
+  ModelRunner* runner = nullptr;
+  ASSERT_EQ(ModelRunner_CreateFrom(1, desc, &runner), 0);
+  const Bytes image = {1, 0, 90, 0, 1, 95, 1, 0, 99, 0, 1, 40};
+  std::vector<float> masks(4 * kMaxInstances);
+  ASSERT_EQ(ModelRunner_GetOutput(runner, image.data(), masks.data()), 0);
+  EXPECT_EQ(ModelRunner_GetInstanceCount(runner), 2);
+  masks.resize(8);
+  EXPECT_EQ(masks, (std::vector<float>{0, 1, 0, 1, 1, 0, 1, 0}));
+  ModelRunner_Destroy(&runner);
+}
+
 TEST(ModelRunnerTest, TurnsTheFrame) {
   ModelRunner* runner = nullptr;
   ASSERT_EQ(ModelRunner_Create(kPortraitModel, &runner), 0);
