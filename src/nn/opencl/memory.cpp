@@ -1,6 +1,7 @@
 #include "nn/opencl/memory.h"
 
 #include <new>
+#include <utility>
 
 #include "nn/opencl/runtime.h"
 
@@ -234,11 +235,11 @@ void* ocl_memory::map() {
   return mapped_;
 }
 
-void ocl_memory::unmap() {
-  if (mapped_) {
-    cl.clEnqueueUnmapMemObject(gpu().queue(), memory_, mapped_, 0, nullptr, nullptr);
-  }
-  mapped_ = nullptr;
+bool ocl_memory::unmap() {
+  if (!mapped_) return true;
+  void* mapped = std::exchange(mapped_, nullptr);
+  return cl.clEnqueueUnmapMemObject(gpu().queue(), memory_, mapped, 0, nullptr, nullptr) ==
+         CL_SUCCESS;
 }
 
 bool ocl_memory::learn_strides() {

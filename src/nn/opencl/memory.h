@@ -57,7 +57,7 @@ class ocl_memory {
   // Waits for the device, and gives the host all of the memory until unmap. Null on
   // failure. Maps don't nest.
   void* map();
-  void unmap();
+  bool unmap();  // false when the device may miss what the host wrote
 
   // Buffers: moves `bytes` from the start on. False when they don't fit.
   [[nodiscard]] bool write(const void* from, uint64_t bytes);

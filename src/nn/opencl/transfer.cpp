@@ -1,6 +1,7 @@
 #include "nn/opencl/transfer.h"
 
 #include <cstring>
+#include <utility>
 
 #include "nn/core/half.h"
 #include "nn/opencl/runtime.h"
@@ -12,12 +13,12 @@ class mapping {
  public:
   explicit mapping(ocl_memory* memory)
       : memory_(memory), bytes_(memory ? static_cast<char*>(memory->map()) : nullptr) {}
-  ~mapping() {
-    if (bytes_) memory_->unmap();
-  }
+  ~mapping() { close(); }
   mapping(const mapping&) = delete;
   mapping& operator=(const mapping&) = delete;
   char* get() const { return bytes_; }
+  // Hands it back. False when the device may miss what was written.
+  bool close() { return !std::exchange(bytes_, nullptr) || memory_->unmap(); }
 
  private:
   ocl_memory* memory_;
@@ -62,7 +63,7 @@ void for_each_row(const kelp_dims& dims, const ocl_pitches& host, const ocl_pitc
 template <typename Put>
 bool fill(uint32_t element_bytes, const kelp_dims& dims, const ocl_pitches& host, ocl_memory* to,
           const ocl_pitches& given, Put&& put) {
-  const mapping mapped(to);
+  mapping mapped(to);
   if (!mapped.get()) return false;
   const ocl_pitches device = pitches_of_mapping(to, dims, given);
   if (!fits(element_bytes, dims, device, to)) return false;
@@ -73,7 +74,7 @@ bool fill(uint32_t element_bytes, const kelp_dims& dims, const ocl_pitches& host
   for_each_row(dims, host, device, [&](uint64_t source, uint64_t target) {
     put(mapped.get() + target * element_bytes, source);
   });
-  return true;
+  return mapped.close();
 }
 
 // Calls move(host offset, device offset, bytes) for every row of every frame.
@@ -143,12 +144,13 @@ bool download(uint32_t element_bytes, const kelp_dims& dims, ocl_memory* from,
 
 bool upload_frames(uint32_t element_bytes, const kelp_dims& dims, const void* from,
                    const ocl_pitches& host, ocl_memory* to, const ocl_pitches& device) {
-  const mapping mapped(from ? to : nullptr);
+  mapping mapped(from ? to : nullptr);
   if (!mapped.get()) return false;
-  return for_each_frame_row(
+  const bool done = for_each_frame_row(
       element_bytes, dims, host, device, to, [&](uint64_t source, uint64_t target, uint64_t bytes) {
         std::memcpy(mapped.get() + target, static_cast<const char*>(from) + source, bytes);
       });
+  return mapped.close() && done;
 }
 
 bool download_frames(uint32_t element_bytes, const kelp_dims& dims, ocl_memory* from,

@@ -83,6 +83,44 @@ TEST_P(OclNetwork, LeavesNothingWhereAKernelIsMissing) {
   EXPECT_EQ(Driver().objects, 3) << "the context, its queue and the first layer's program";
 }
 
+// Each call of each function fails once. Some results are there nevertheless.
+TEST_P(OclNetwork, ReportsTheDriversFailures) {
+  net_builder net(40, kelp_device_opencl);
+  const ConvolutionSetup setup = {
+      .out_channels = 2, .kernel_h = 3, .kernel_w = 3, .pads = {1, 1, 1, 1}};
+  const auto in = net.input({1, 2, 5, 5, 1}, kelp_f16);
+  net.output(AddConvolution(net, in, setup, Floats(36, 1), {}));
+  const model built = net.build();
+  const Floats input(50, 1);
+  Floats output(50), expected;
+  const auto run = [&] {
+    LoadedNet loaded(built);
+    if (loaded.status()) return loaded.status();
+    QelN_set_input_type(loaded.get(), 0, kelp_f32);
+    QelN_set_input_data(loaded.get(), 0, input.data());
+    QelN_set_output_data(loaded.get(), 0, output.data());
+    return QelN_forward(loaded.get(), nullptr);
+  };
+  ASSERT_EQ(run(), kelp_ok);
+  expected = output;
+  const int objects = Driver().objects;
+  for (const char* name :
+       {"clCreateBuffer", "clCreateImage", "clCreateKernel", "clSetKernelArg", "clEnqueueMapBuffer",
+        "clEnqueueMapImage", "clEnqueueUnmapMemObject", "clEnqueueWriteBuffer",
+        "clEnqueueReadBuffer", "clEnqueueNDRangeKernel", "clCreateBufferFromImageQCOM"}) {
+    for (int call = 1;; ++call) {
+      std::fill(output.begin(), output.end(), 0.0f);
+      Driver().failing = name;
+      Driver().failingCall = call;
+      const uint32_t status = run();
+      Driver().failing = nullptr;
+      EXPECT_EQ(Driver().objects, objects) << name << " " << call;
+      if (Driver().failingCall > 0) break;
+      EXPECT_TRUE(status || output == expected) << name << " " << call;
+    }
+  }
+}
+
 // Constants lie in one buffer then.
 TEST_P(OclNetwork, UsesAWorkspace) {
   net_builder net(40, kelp_device_opencl);
