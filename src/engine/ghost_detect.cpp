@@ -77,7 +77,6 @@ int FindGhostsInPair(Run& run) {
   QHDR_TRY(CalcLumTorrent(pair.normal, pair.low, &pair.levels, 8, valid));
   QHDR_TRY(CalcDiffMap(pair.normal, pair.low, ghosts.map.get(), strength.get(), kSmallScale,
                        pair.levels, pair.scene, valid));
-  const bool differs = run.bitDepth > 8 && CountAbove(map, 0) > map.width * map.height >> 2;
   QHDR_TRY(FindMovedFaces(run));
   PairGhosts found;
   QHDR_TRY(SGR_BuildGhostMaps(pair, &map, run.people.movedFaces.get(), run.people.portraits.get(),
@@ -90,5 +89,5 @@ int FindGhostsInPair(Run& run) {
   }
   EnlargeRects(run);
   QHDR_TRY(run.beside.Join());
-  return differs || found.giveUp || run.low.whole.failed ? QHDR_ERR_ALIGN_FAILED : QHDR_OK;
+  return run.low.whole.failed ? QHDR_ERR_ALIGN_FAILED : QHDR_OK;
 }

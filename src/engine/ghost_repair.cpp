@@ -6,7 +6,6 @@
 #include "image/crop.h"
 #include "image/histogram.h"
 #include "merge/gray_ops.h"
-#include "merge/hidden_light.h"
 #include "merge/match_colors.h"
 #include "merge/over_region.h"
 #include "merge/rect_motion.h"
@@ -24,14 +23,6 @@ int Paste(const ImageGuard& crop, const Rect& rect, Image* frame) {
 int EnlargeGhosts(Run& run, const Image& map) {
   QHDR_TRY(CreatePlane(run, &run.workPlane));
   return EnlargeMask(run, map, run.workPlane.get());
-}
-
-// Ghosts before lights: the low exposure shows what the reference shows. Lights that
-// somebody hides there are completed later.
-int RepairBeforeLight(const Run& run, const Rect& rect, const Frame& low) {
-  uint8_t darken[256];
-  MatchHistLut(run.reference.hist, low.hist, darken);
-  return TakeFigures(run.reference.image, low.image, run.workPlane.get(), rect, darken);
 }
 
 // Other ghosts with two equal normal exposures. The low exposure and the second normal
@@ -68,97 +59,73 @@ int RepairOtherGhost(Run& run, const Rect& rect) {
   return Paste(equal, rect, run.equal.image);
 }
 
-// Which frames show what moved in front of a light.
-enum class BrightGhost {
-  kReference,  // it left before the others were taken
-  kLow,        // it came before the low exposure was taken and is still there
-  kSecond      // only the second normal exposure shows it
+// A rectangle of the frames that tell what a ghost is.
+struct GhostCrops {
+  ImageGuard mask, reference, low, equal;
 };
 
-// Asks the low exposure, brought to normal brightness, where the reference clips inside
-// the mask: the low one is bright there too, or shows what the second normal one shows.
-BrightGhost ClassifyGhost(const Image& mask, const Image& low, const Image& reference,
-                          const Image& equal, const uint8_t brighten[256]) {
+// Whether somebody came before the low exposure was taken and is still there, so that no
+// frame but the reference shows the light behind. Asks the low exposure, brought to normal
+// brightness, where the reference clips inside the mask: it is bright there too, or shows what
+// the second normal one shows.
+bool HidesLight(const GhostCrops& ghost, const uint8_t brighten[256]) {
   constexpr int kClipped = 248;
   int64_t toReference = 0, toEqual = 0;
-  int inReference = 0, inEqual = 0;  // pixels where just one of them hides the light
-  for (int y = 0; y < mask.height; ++y) {
-    const uint8_t* masked = Row<uint8_t>(mask, 0, y);
-    const uint8_t* levels = Row<uint8_t>(low, 0, y);
-    const uint8_t* first = Row<uint8_t>(reference, 0, y);
-    const uint8_t* second = Row<uint8_t>(equal, 0, y);
-    for (int x = 0; x < mask.width; ++x) {
-      if (masked[x] == 0) continue;
-      inReference += first[x] < kClipped && second[x] >= kClipped;
-      inEqual += second[x] < kClipped && first[x] >= kClipped;
-      if (first[x] < kClipped) continue;
+  for (int y = 0; y < ghost.mask->height; ++y) {
+    const uint8_t* masked = Row<uint8_t>(*ghost.mask, 0, y);
+    const uint8_t* levels = Row<uint8_t>(*ghost.low, 0, y);
+    const uint8_t* first = Row<uint8_t>(*ghost.reference, 0, y);
+    const uint8_t* second = Row<uint8_t>(*ghost.equal, 0, y);
+    for (int x = 0; x < ghost.mask->width; ++x) {
+      if (masked[x] == 0 || first[x] < kClipped) continue;
       const int level = std::min<int>(brighten[levels[x]], kClipped);
       toReference += kClipped - level;
       toEqual += std::abs(std::min<int>(second[x], kClipped) - level);
     }
   }
-  if (toReference > 2 * toEqual) return BrightGhost::kLow;
-  return inEqual > 2 * inReference ? BrightGhost::kSecond : BrightGhost::kReference;
+  return toReference > 2 * toEqual;
 }
 
-// A rectangle of the frames that tell what a bright ghost is.
-struct HighGhost {
-  ImageGuard mask, reference, low, equal;
-  BrightGhost shownBy;
-};
-
-int CropHighGhost(const Run& run, const Rect& rect, const Frame& low, HighGhost* ghost) {
+int CropGhost(const Run& run, const Rect& rect, const Frame& low, GhostCrops* ghost,
+              bool* hidesLight) {
   QHDR_TRY(CropImage(*run.workPlane, rect, &ghost->mask));
   QHDR_TRY(CropImage(*run.reference.image, rect, &ghost->reference));
   QHDR_TRY(CropImage(*low.image, rect, &ghost->low));
   QHDR_TRY(CropImage(*run.equal.image, rect, &ghost->equal));
   uint8_t brighten[256];
   MatchHistLut(low.hist, run.reference.hist, brighten);
-  ghost->shownBy =
-      ClassifyGhost(*ghost->mask, *ghost->low, *ghost->reference, *ghost->equal, brighten);
+  *hidesLight = HidesLight(*ghost, brighten);
   return QHDR_OK;
 }
 
 // Bright ghosts with two equal normal exposures. The reference stays as it is unless the
-// low exposure, which alone has the light's texture, shows the ghost: then the reference
-// takes over what the second normal one shows.
+// low exposure, which alone has the light's texture, lacks it: then the reference takes over
+// what the second normal one shows.
 int RepairBrightGhost(Run& run, const Rect& rect) {
   Image* reference = run.reference.image;
-  HighGhost ghost;
-  QHDR_TRY(CropHighGhost(run, rect, run.low, &ghost));
+  GhostCrops ghost;
+  bool hidesLight;
+  QHDR_TRY(CropGhost(run, rect, run.low, &ghost, &hidesLight));
   Image* warped = ghost.reference.get();
-  if (ghost.shownBy != BrightGhost::kLow) {
-    // Clipped lights give no motion to warp the low exposure's texture by.
-    if (ghost.shownBy == BrightGhost::kReference) QHDR_TRY(RepairBeforeLight(run, rect, run.low));
-    // The low exposure will follow the second one's motion, which must not be the ghost's.
-    return Paste(ghost.reference, rect, run.equal.image);
-  }
+  // The low exposure will follow the second one's motion, which must not be the ghost's.
+  if (!hidesLight) return Paste(ghost.reference, rect, run.equal.image);
 
-  // The blend has no effect as long as it starts from the frame that it mixes in.
-  ImageGuard blended;
-  QHDR_TRY(CropImage(*run.equal.image, rect, &blended));
-  SideTask blend;
-  blend.Start([&] { return MaskLutBlend(ghost.equal.get(), blended.get(), ghost.low.get()); });
   RectMotion motion(rect, reference->width, reference->height);
   QHDR_TRY(motion.Measure(ghost.equal.get(), warped));
   QHDR_TRY(motion.Warp(reference, run.workFrame.get(), warped));
-  QHDR_TRY(blend.Join());
-  QHDR_TRY(RepairWarpByRef(warped, blended.get(), ghost.mask.get(), motion.x(), motion.y(), kBlock,
-                           run.reference.hist, run.equal.hist));
+  QHDR_TRY(RepairWarpByRef(warped, ghost.equal.get(), ghost.mask.get(), motion.x(), motion.y(),
+                           kBlock, run.reference.hist, run.equal.hist));
   return Paste(ghost.reference, rect, reference);
 }
 
-// The same with two low exposures, which lack only the lights that both of
-// them hide.
-int RepairBrightGhostWithTwoLow(Run& run, const Rect& rect) {
+// The same with two low exposures, which lack only the lights that both of them hide.
+int RepairGhostWithTwoLow(Run& run, const Rect& rect) {
   Image* reference = run.reference.image;
-  HighGhost ghost;
-  QHDR_TRY(CropHighGhost(run, rect, run.middle, &ghost));
+  GhostCrops ghost;
+  bool hidesLight;
+  QHDR_TRY(CropGhost(run, rect, run.middle, &ghost, &hidesLight));
+  if (!hidesLight) return QHDR_OK;
   Image* warped = ghost.reference.get();
-  if (ghost.shownBy != BrightGhost::kLow) {
-    QHDR_TRY(RepairBeforeLight(run, rect, run.middle));
-    return RepairBeforeLight(run, rect, run.low);
-  }
   RectMotion motion(rect, reference->width, reference->height);
   QHDR_TRY(motion.Measure(ghost.equal.get(), warped));
   QHDR_TRY(motion.Warp(reference, run.workFrame.get(), warped));
@@ -220,26 +187,14 @@ int RepairBrightByEqual(Run& run) {
 
 int RepairOthersByEqual(Run& run) { return RepairInTurn(run, run.ghosts.others, RepairOtherGhost); }
 
-int RepairBrightWithTwoLow(Run& run) {
-  QHDR_TRY(RepairInTurn(run, run.ghosts.bright, RepairBrightGhostWithTwoLow));
-  // What one of the low exposures hides, the other may show.
-  return FillHiddenLightsOfTwo(run.reference.image, run.middle.image, run.low.image);
-}
-
-int RefuseOtherGhosts(Run& run) {
-  return run.ghosts.others.count > 0 ? QHDR_ERR_UNSUPPORTED : QHDR_OK;
+int RepairWithTwoLow(Run& run) {
+  QHDR_TRY(RepairInTurn(run, run.ghosts.bright, RepairGhostWithTwoLow));
+  return RepairInTurn(run, run.ghosts.others, RepairGhostWithTwoLow);
 }
 
 int RepairBrightInPair(Run& run) {
   if (run.ghosts.bright.count + run.ghosts.faces.count == 0) return QHDR_OK;
-  // The low exposure first gets to show the reference's moment: else the blend, which
-  // changes the middle of a ghost and fades out towards its rim, would show both.
-  const auto takeFigures = [](Run& r, const Rect& rect) {
-    return RepairBeforeLight(r, rect, r.low);
-  };
-  QHDR_TRY(RepairInTurn(run, run.ghosts.bright, takeFigures));
-  QHDR_TRY(RepairInTurn(run, run.ghosts.faces, takeFigures));
-  QHDR_TRY(FillHiddenLights(run.reference.image, run.low.image));
+  QHDR_TRY(EnlargeGhosts(run, *run.ghosts.map));
   return RepairNormalByLow(run);
 }
 

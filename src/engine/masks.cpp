@@ -3,6 +3,7 @@
 #include "gpu/construct.h"
 #include "image/convert.h"
 #include "image/downscale.h"
+#include "image/histogram.h"
 #include "merge/diff_mask.h"
 #include "merge/hidden_light.h"
 #include "merge/match_colors.h"
@@ -16,23 +17,10 @@ struct Colours {
   SvmImageGuard blend;  // where the frame is rebuilt from the reference
 };
 
-}  // namespace
-
-int MaskPeople(Run& run, FaceSource source) {
-  People& people = run.people;
-  return BuildFaceAndPortraitMasks(run.reference.image, run.reference.small.get(), kSmallScale,
-                                   &people.given.list, &people.found.list, people.faces.get(),
-                                   people.portraits.get(), source, run.engine->modelRunner);
-}
-
-int EnlargeMask(const Run& run, const Image& mask, Image* full) {
-  return GpuCopyRect(run.ocl, full->plane[0], full->width, full->height, full->pitch[0],
-                     mask.plane[0], mask.width, mask.height, mask.pitch[0], nullptr, kSmallShift);
-}
-
-int FindPeople(Run& run) { return MaskPeople(run, FaceSource::kCaller); }
-
-int ReplaceDifferences(Run& run) {
+// Weighs the fused frames by how far they agree with the reference, and calls
+// rebuild(frame, reference's colours, its colours) for all but that one.
+template <typename Rebuild>
+int RebuildFrames(Run& run, Rebuild&& rebuild) {
   const std::span<Frame* const> frames = run.FusedFrames();
   const int count = static_cast<int>(frames.size());
   Colours colours[kMaxRunFrames];  // of the reference first
@@ -53,16 +41,57 @@ int ReplaceDifferences(Run& run) {
                               colours[i].blend.get(), run.ghosts.map.get(),
                               run.ghosts.overMap.get());
   }));
-  QHDR_TRY(CreatePlane(run, &run.workPlane));
-  for (int i = 1; i < count; ++i) {
-    const ChannelLuts luts = MatchChannels(colours[0].bgr.get(), colours[i].bgr.get());
-    QHDR_TRY(GpuConstructImg(run.ocl, run.reference, *frames[i], luts, colours[i].blend.get(),
-                             run.workFrame.get(), run.workPlane.get()));
-  }
+  for (int i = 1; i < count; ++i) QHDR_TRY(rebuild(frames[i], colours[0], colours[i]));
   return QHDR_OK;
 }
 
-int FillLights(Run& run) { return FillHiddenLights(run.reference.image, run.low.image); }
+}  // namespace
+
+int MaskPeople(Run& run, FaceSource source) {
+  People& people = run.people;
+  return BuildFaceAndPortraitMasks(run.reference.image, run.reference.small.get(), kSmallScale,
+                                   &people.given.list, &people.found.list, people.faces.get(),
+                                   people.portraits.get(), source, run.engine->modelRunner);
+}
+
+int EnlargeMask(const Run& run, const Image& mask, Image* full) {
+  return GpuCopyRect(run.ocl, full->plane[0], full->width, full->height, full->pitch[0],
+                     mask.plane[0], mask.width, mask.height, mask.pitch[0], nullptr, kSmallShift);
+}
+
+int FindPeople(Run& run) { return MaskPeople(run, FaceSource::kCaller); }
+
+int ReplaceDifferences(Run& run) {
+  return RebuildFrames(run, [&run](Frame* frame, const Colours& reference, const Colours& colours) {
+    QHDR_TRY(CreatePlane(run, &run.workPlane));
+    const ChannelLuts luts = MatchChannels(reference.bgr.get(), colours.bgr.get());
+    return GpuConstructImg(run.ocl, run.reference, *frame, luts, colours.blend.get(),
+                           run.workFrame.get(), run.workPlane.get());
+  });
+}
+
+int ReplaceDifferences10Bit(Run& run) {
+  return RebuildFrames(run, [&run](Frame* frame, const Colours&, const Colours& colours) -> int {
+    if (frame == &run.low) return QHDR_OK;  // its turn comes with the reference's moment
+    uint8_t lut[256];
+    MatchHistLut(run.reference.hist, frame->hist, lut);
+    return TakeReference(run.reference.image, frame->image, colours.blend.get(), lut);
+  });
+}
+
+int ShowReferenceMoment(Run& run) {
+  const Image* reference = run.reference.image;
+  // Lights first: afterwards less tells who hides them.
+  QHDR_TRY(run.middle ? FillHiddenLightsOfTwo(reference, run.middle.image, run.low.image)
+                      : FillHiddenLights(reference, run.low.image));
+  for (Frame* frame : {&run.middle, &run.low}) {
+    if (!*frame) continue;
+    uint8_t darken[256];
+    MatchHistLut(run.reference.hist, frame->hist, darken);
+    QHDR_TRY(TakeFigures(reference, frame->image, darken));
+  }
+  return QHDR_OK;
+}
 
 int StartMarkingClippedEdges(Run& run) {
   QHDR_TRY(CreatePlane(run, &run.clippedEdges));

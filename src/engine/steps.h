@@ -44,9 +44,8 @@
 [[nodiscard]] int RepairOthersByEqual(Run& run);
 [[nodiscard]] int RepairBrightInPair(Run& run);
 [[nodiscard]] int RepairOthersInPair(Run& run);
-// With two low exposures, other ghosts are beyond repair.
-[[nodiscard]] int RepairBrightWithTwoLow(Run& run);
-[[nodiscard]] int RefuseOtherGhosts(Run& run);
+// With two low exposures, all ghosts get the same repair.
+[[nodiscard]] int RepairWithTwoLow(Run& run);
 // Repairs those of the over exposure.
 [[nodiscard]] int RepairOver(Run& run);
 
@@ -56,8 +55,10 @@
 // Weakens the low exposure where it differs from the reference, and rebuilds the other fused
 // frames there.
 [[nodiscard]] int ReplaceDifferences(Run& run);
-// Completes the lights that somebody hides in the low exposure.
-[[nodiscard]] int FillLights(Run& run);
+[[nodiscard]] int ReplaceDifferences10Bit(Run& run);
+// Lets the frames darker than the reference show what that one shows, and completes the lights
+// that somebody hides there. Needs no search for ghosts: who moved may stand anywhere.
+[[nodiscard]] int ShowReferenceMoment(Run& run);
 // Mark the edges of the reference's clipped areas, beside the next steps; and rings around
 // the large ones.
 [[nodiscard]] int StartMarkingClippedEdges(Run& run);

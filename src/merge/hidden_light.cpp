@@ -5,6 +5,7 @@
 
 #include "image/crop.h"
 #include "image/downscale.h"
+#include "image/extremum_filter.h"
 #include "image/format.h"
 #include "image/histogram.h"
 #include "merge/gray_ops.h"
@@ -20,7 +21,8 @@ constexpr int kFull = 256;
 
 // How far a level of the reference belongs to a light, 0 to kLight. What nearly clips does.
 constexpr int kLight = 32;
-int LightAt(int level) { return std::clamp(level - 208, 0, kLight); }
+constexpr int kNearlyClipped = 208;
+int LightAt(int level) { return std::clamp(level - kNearlyClipped, 0, kLight); }
 
 // Luma, U, V and 1, all times how far they are known, 0 to kFull.
 using Cell = int32_t __attribute__((vector_size(16)));
@@ -60,17 +62,22 @@ int FindGain(const Image& from, const Image& to, const Counts& counts) {
   return static_cast<int>(std::min<int64_t>(kFull * sumTo / sumFrom, 255 * kFull));
 }
 
-// Marks what hides a light, with some margin.
+// Marks what hides a light, with some margin: its rims may be as bright as the light, which
+// they must not pass for.
 int FindHidden(const Image* ref, const Image* low, Image* hidden) {
   const int gain = FindGain(
       *ref, *low, [&](int x, int y) { return Row<uint8_t>(*ref, 0, y)[x] < kClipped - 8; });
-  const int darkest = kClipped * gain / kFull * 7 / 8;  // to be sure
-  constexpr int kMargin = 3;
   MapPixels(
-      hidden, [=](int light, int level) { return light >= kClipped && level < darkest ? 255 : 0; },
+      hidden,
+      [=](int light, int level) {
+        const int darkest = std::min(light, kClipped) * gain / kFull * 7 / 8;  // to be sure
+        return light >= kNearlyClipped && level < darkest ? 255 : 0;
+      },
       ref, low);
-  for (int i = 0; i < kMargin; ++i) QHDR_TRY(MaxFilter(hidden));
-  return QHDR_OK;
+  QHDR_TRY(Open(hidden, 1));  // glitter on water is nobody
+  const int margin = std::max(3, std::max(hidden->width, hidden->height) / 50);
+  return maxfilter_radius(hidden->plane[0], hidden->plane[0], hidden->width, hidden->height,
+                          hidden->pitch[0], margin);
 }
 
 // Takes over what the low exposure shows of lights. Returns whether there is anything.
@@ -148,56 +155,114 @@ void Paint(const Grid& grid, const Image& ref, Image* frame) {
   });
 }
 
-// Brings a crop to the low exposure's brightness. Colours fade along.
+// How another exposure shows the levels of the reference, and how strong the colours that it
+// has there, in 1/kFull.
 template <typename Sample>
-void Darken(const uint8_t lut[256], Image* crop) {
-  constexpr int kStep = 1 << kExtraBits<Sample>, kNeutral = 128 * kStep;
-  ForEachRow(*crop, kSlowPixels, [&](int y) {
-    Sample* luma = Row<Sample>(*crop, 0, y);
-    Sample* chroma = Row<Sample>(*crop, 1, y / 2);
-    for (int x = 0; x < crop->width; ++x) {
-      const int level = std::min<int>(luma[x], 256 * kStep - 1);  // callers may send more
-      const int entry = level / kStep, part = level % kStep;
-      const int dark = lut[entry] * (kStep - part) + lut[std::min(entry + 1, 255)] * part;
-      luma[x] = static_cast<Sample>(dark);
-      if (x % 2 != 0 || y % 2 != 0) continue;
-      for (Sample* sample : {chroma + x, chroma + x + 1}) {
-        const int colour = (*sample - kNeutral) * std::min(dark, level) / std::max(level, 1);
-        *sample = static_cast<Sample>(kNeutral + colour);
+struct Exposure {
+  static constexpr int kStep = 1 << kExtraBits<Sample>, kLevels = 256 * kStep;
+  Sample luma[kLevels];
+  int colour[256];
+};
+
+template <typename Sample>
+Exposure<Sample> MeasureExposure(const Image& ref, const Image& frame, const uint8_t lut[256]) {
+  constexpr int kStep = Exposure<Sample>::kStep, kNeutral = 128 * kStep;
+  constexpr int kEvery = 4;  // one chroma pair in 4 x 4 will do
+  constexpr int kReach = 8;  // levels that count alike
+  Exposure<Sample> exposure;
+  for (int level = 0; level < 256 * kStep; ++level) {
+    const int entry = level / kStep, part = level % kStep;
+    exposure.luma[level] =
+        static_cast<Sample>(lut[entry] * (kStep - part) + lut[std::min(entry + 1, 255)] * part);
+  }
+
+  int64_t from[256] = {}, to[256] = {};
+  for (int y = 0; y < ref.height / 2; y += kEvery) {
+    const Sample* luma = Row<Sample>(ref, 0, 2 * y);
+    const Sample* colours = Row<Sample>(ref, 1, y);
+    const Sample* others = Row<Sample>(frame, 1, y);
+    for (int x = 0; x + 1 < ref.width; x += 2 * kEvery) {
+      const int level = std::min(luma[x] / kStep, 255);
+      for (int i = x; i < x + 2; ++i) {
+        from[level] += std::abs(colours[i] - kNeutral);
+        to[level] += std::abs(others[i] - kNeutral);
       }
     }
-  });
+  }
+  // A level's only pixels may be those of somebody who moved. Where there are few, colours
+  // follow luma.
+  const int64_t few = int64_t{ref.width} * ref.height / 256;
+  for (int level = 0; level < 256; ++level) {
+    int64_t sumFrom = few, sumTo = few * std::min<int>(lut[level], level) / std::max(level, 1);
+    for (int i = std::max(level - kReach, 0); i <= std::min(level + kReach, 255); ++i) {
+      sumFrom += from[i];
+      sumTo += to[i];
+    }
+    exposure.colour[level] =
+        static_cast<int>(kFull * std::min(sumTo, 2 * sumFrom) / std::max<int64_t>(sumFrom, 1));
+  }
+  return exposure;
+}
+
+// Writes a row of the reference, and the chroma below an even one, as the exposure shows it.
+template <typename Sample>
+void ExposeRow(const Image& ref, const Exposure<Sample>& exposure, int y, Image* out) {
+  constexpr int kStep = Exposure<Sample>::kStep, kNeutral = 128 * kStep;
+  constexpr int kBrightest = Exposure<Sample>::kLevels - 1;  // callers may send more
+  const Sample* from = Row<Sample>(ref, 0, y);
+  Sample* luma = Row<Sample>(*out, 0, y);
+  for (int x = 0; x < out->width; ++x) luma[x] = exposure.luma[std::min<int>(from[x], kBrightest)];
+  if (y % 2 != 0) return;
+  const Sample* colours = Row<Sample>(ref, 1, y / 2);
+  Sample* chroma = Row<Sample>(*out, 1, y / 2);
+  for (int x = 0; x < out->width; ++x) {
+    const int gain = exposure.colour[std::min<int>(from[x & ~1], kBrightest) / kStep];
+    const int colour = kNeutral + (colours[x] - kNeutral) * gain / kFull;
+    chroma[x] = static_cast<Sample>(std::clamp(colour, 0, kBrightest));
+  }
 }
 
 template <typename Sample>
-int TakeDarkened(const Image* ref, Image* low, const Image* ghosts, const Rect& rect,
-                 const uint8_t darken[256]) {
-  ImageGuard taken, shown, weights;
-  QHDR_TRY(CropImage(*ref, rect, &taken));
-  QHDR_TRY(CropImage(*low, rect, &shown));
-  QHDR_TRY(CropImage(GrayView(*ghosts), rect, &weights));
-  Darken<Sample>(darken, taken.get());
-  ForEachRow(*weights, kFastPixels, [&](int y) {
-    uint8_t* weight = Row<uint8_t>(*weights, 0, y);
+int TakeExposed(const Image* ref, Image* low, const uint8_t lut[256]) {
+  ImageGuard taken, weights;
+  QHDR_TRY(CreateImage(taken.out(), ref->width, ref->height, ref->format));
+  QHDR_TRY(CreateImage(weights.out(), ref->width, ref->height, QVL_PAF_GRAY));
+  const Exposure exposure = MeasureExposure<Sample>(*ref, *low, lut);
+  ForEachRow(*ref, kSlowPixels, [&](int y) {
+    ExposeRow(*ref, exposure, y, taken.get());
     MapRow(
-        weight, weights->width,
-        [](int ghost, int a, int b) {
-          return ghost ? DifferenceWeight(std::abs(a - b) >> kExtraBits<Sample>) : 0;
-        },
-        weight, Row<Sample>(*taken, 0, y), Row<Sample>(*shown, 0, y));
+        Row<uint8_t>(*weights, 0, y), ref->width,
+        [](int a, int b) { return DifferenceWeight(std::abs(a - b) >> kExtraBits<Sample>); },
+        Row<Sample>(*taken, 0, y), Row<Sample>(*low, 0, y));
   });
   QHDR_TRY(GrowWeights(weights.get(), 2));
   ForEachRow(*weights, kFastPixels, [&](int y) {
     uint8_t* weight = Row<uint8_t>(*weights, 0, y);
     MapRow(
         weight, weights->width,
-        [](int w, int level) {
-          return w * (kLight - LightAt(level >> kExtraBits<Sample>)) / kLight;
+        [](int w, int level, int exposed, int shown) {
+          // Much darker than it should be, it is no light but somebody before it.
+          const int bright = std::max(2 * shown - exposed, 0) >> kExtraBits<Sample>;
+          const int light = level >> kExtraBits<Sample>;
+          const int kept = light >= kClipped ? kLight : std::min(LightAt(light), bright);
+          return w * (kLight - kept) / kLight;
         },
-        weight, Row<Sample>(*ref, 0, rect.top + y) + rect.left);
+        weight, Row<Sample>(*ref, 0, y), Row<Sample>(*taken, 0, y), Row<Sample>(*low, 0, y));
   });
-  BlendByWeight(shown.get(), taken.get(), weights.get());
-  return CopyImageRect(low, &rect, shown.get(), nullptr);
+  BlendByWeight(low, taken.get(), weights.get());
+  return QHDR_OK;
+}
+
+template <typename Sample>
+int MixExposed(const Image* ref, Image* frame, const Image* smallWeights, const uint8_t lut[256]) {
+  ImageGuard taken, weights;
+  QHDR_TRY(CreateImage(taken.out(), ref->width, ref->height, ref->format));
+  QHDR_TRY(CreateImage(weights.out(), ref->width, ref->height, QVL_PAF_GRAY));
+  const Exposure exposure = MeasureExposure<Sample>(*ref, *frame, lut);
+  ForEachRow(*ref, kSlowPixels, [&](int y) { ExposeRow(*ref, exposure, y, taken.get()); });
+  Upscale(smallWeights, weights.get(), kScaleShift);
+  BlendByWeight(frame, taken.get(), weights.get());
+  return QHDR_OK;
 }
 
 // A low exposure, and on a smaller scale a copy of it and what hides lights there.
@@ -233,9 +298,11 @@ int Fill(const Image& ref, const Image& smallRef, const LowExposure& low) {
   const Grid grid = {cells.get(), width, height};
   if (!TakeLights(smallRef, *low.small, *low.hidden, grid)) return QHDR_OK;
   QHDR_TRY(Complete(grid));
+  // Fades out over what is known, so that no edge shows where the texture ends.
+  QHDR_TRY(GrowWeights(low.hidden.get(), 4));
   for (int y = 0; y < height; ++y) {
     const uint8_t* mask = Row<uint8_t>(*low.hidden, 0, y);
-    for (int x = 0; x < width; ++x) grid.Row(y)[x][3] = mask[x] == 0 ? 0 : kFull;
+    for (int x = 0; x < width; ++x) grid.Row(y)[x][3] = mask[x] * kFull / 255;
   }
   IsTenBitFrame(low.frame->format) ? Paint<uint16_t>(grid, ref, low.frame)
                                    : Paint<uint8_t>(grid, ref, low.frame);
@@ -312,8 +379,12 @@ int FillHiddenLightsOfTwo(const Image* ref, Image* a, Image* b) {
   return Fill(*ref, *smallRef, second);
 }
 
-int TakeFigures(const Image* ref, Image* low, const Image* ghosts, const Rect& rect,
-                const uint8_t darken[256]) {
-  return IsTenBitFrame(low->format) ? TakeDarkened<uint16_t>(ref, low, ghosts, rect, darken)
-                                    : TakeDarkened<uint8_t>(ref, low, ghosts, rect, darken);
+int TakeFigures(const Image* ref, Image* low, const uint8_t lut[256]) {
+  return IsTenBitFrame(low->format) ? TakeExposed<uint16_t>(ref, low, lut)
+                                    : TakeExposed<uint8_t>(ref, low, lut);
+}
+
+int TakeReference(const Image* ref, Image* frame, const Image* weights, const uint8_t lut[256]) {
+  return IsTenBitFrame(frame->format) ? MixExposed<uint16_t>(ref, frame, weights, lut)
+                                      : MixExposed<uint8_t>(ref, frame, weights, lut);
 }

@@ -14,11 +14,14 @@
 // other. Returns 0, 4 or the code of a failed step.
 [[nodiscard]] int FillHiddenLightsOfTwo(const Image* ref, Image* a, Image* b);
 
-// Where the frames differ inside the ghost mask, the low exposure takes the reference's
-// pixels, darkened. What clips in the reference stays as it is.
-//   ghosts  as large as the frames; plane 0 counts
-//   rect    the part to look at, with edges on even pixels
-//   darken  maps the reference's levels onto the low exposure's, on 8 bits
+// Where the frames differ, the low exposure takes the reference's pixels, as dark as its own.
+// What clips in the reference stays as it is.
+//   lut  maps the reference's levels onto the low exposure's, on 8 bits
 // Returns 0, 4 or the code of a failed step, with `low` untouched.
-[[nodiscard]] int TakeFigures(const Image* ref, Image* low, const Image* ghosts, const Rect& rect,
-                              const uint8_t darken[256]);
+[[nodiscard]] int TakeFigures(const Image* ref, Image* low, const uint8_t lut[256]);
+
+// Mixes the reference, brought to the frame's exposure, into any other frame.
+//   weights  gray, a quarter of the frames' sides: from 0, which keeps the frame, to 128
+// Returns 0 or 4, with `frame` untouched.
+[[nodiscard]] int TakeReference(const Image* ref, Image* frame, const Image* weights,
+                                const uint8_t lut[256]);

@@ -148,14 +148,3 @@ int HighGhostBlend(const Image* a, Image* b, const Image* c, Image* d, Image* e,
   BlendByWeight(e, a, weights.get());
   return QHDR_OK;
 }
-
-int MaskLutBlend(const Image* src, Image* dst, const Image* mask) {
-  MapPixels(
-      dst,
-      [](int to, int from, int m) {
-        const int weight = std::clamp(2 * (m - 16), 0, 128);
-        return ((128 - weight) * to + weight * from + 64) >> 7;
-      },
-      dst, src, mask);
-  return QHDR_OK;
-}

@@ -34,6 +34,3 @@
 // Returns 0, 4 or the code of a failed step.
 [[nodiscard]] int HighGhostBlend(const Image* a, Image* b, const Image* c, Image* d, Image* e,
                                  const Image* mask, const uint8_t lut[256]);
-
-// Mixes src's luma into dst where the mask is bright. Returns 0.
-[[nodiscard]] int MaskLutBlend(const Image* src, Image* dst, const Image* mask);

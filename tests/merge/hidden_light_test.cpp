@@ -103,23 +103,22 @@ TEST(TakeFigures, DarkensWhatTheReferenceShowsAndKeepsLights) {
   for (int i = 0; i < 256; ++i) darken[i] = static_cast<uint8_t>(i / 3);
   for (const uint32_t format : {QVL_PAF_NV12, QVL_PAF_P010_LSB}) {
     const int unit = format == QVL_PAF_NV12 ? 1 : 4;
-    TestImage ref(kWidth, kHeight, format), low(kWidth, kHeight, format),
-        ghosts(kWidth, kHeight, QVL_PAF_GRAY);
+    TestImage ref(kWidth, kHeight, format), low(kWidth, kHeight, format);
     ref.Fill([=](int plane, int x, int y) {
       return unit * (plane ? 158 : Inside(kFigure, x, y) ? kLevel : 255);
     });
-    low.Fill([=](int plane, int, int) { return unit * (plane ? 128 : kLight); });
-    ghosts.Fill([](int, int, int y) { return y < 100 ? 255 : 0; });
-    ASSERT_EQ(TakeFigures(ref.get(), low.get(), ghosts.get(), {20, 10, 180, 140}, darken), QHDR_OK);
+    low.Fill([=](int plane, int x, int y) {
+      return unit * (plane == 0 ? kLight : Inside(kFigure, x, 2 * y) ? 118 : 138);
+    });
+    ASSERT_EQ(TakeFigures(ref.get(), low.get(), darken), QHDR_OK);
     const auto at = [&](int plane, int x, int y) {
       return unit == 1 ? Row<uint8_t>(*low.get(), plane, y)[x]
                        : Row<uint16_t>(*low.get(), plane, y)[x];
     };
     EXPECT_NEAR(at(0, 110, 70), unit * kDark, unit);
-    EXPECT_NEAR(at(1, 110, 35), unit * 138, unit);  // colours fade along
+    EXPECT_NEAR(at(1, 110, 35), unit * 138, unit);  // as pale as the low exposure is
     EXPECT_NEAR(at(0, kFigure.left, 70), unit * kDark, unit);
     EXPECT_EQ(at(0, kFigure.left - 1, 70), unit * kLight);
-    EXPECT_EQ(at(0, 110, 120), unit * kLight);
   }
 }
 

@@ -106,7 +106,7 @@ const struct {
      }},
     {"TakeFigures",
      [](Images& i) {
-       return TakeFigures(i.frame.get(), i.dark.get(), i.mask.get(), kRect, i.lut);
+       return TakeFigures(i.frame.get(), i.dark.get(), i.lut);
      }},
     {"HighGhostBlend",
      [](Images& i) {

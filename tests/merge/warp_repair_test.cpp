@@ -127,17 +127,4 @@ TEST(HighGhostBlend, ReplacesWhatDiffers) {
   }
 }
 
-TEST(MaskLutBlend, FollowsTheMask) {
-  TestImage src(8, 2, QVL_PAF_NV12), dst(8, 2, QVL_PAF_NV12), mask(8, 2, QVL_PAF_GRAY),
-      expected(8, 2, QVL_PAF_NV12);
-  constexpr int kMask[] = {0, 15, 16, 17, 48, 79, 80, 255};
-  constexpr int kMixed[] = {10, 10, 10, 13, 110, 207, 210, 210};
-  src.Fill([](int, int, int) { return 210; });
-  dst.Fill([](int, int, int) { return 10; });
-  mask.Fill([&](int, int x, int) { return kMask[x]; });
-  expected.Fill([&](int plane, int x, int) { return plane ? 10 : kMixed[x]; });
-  EXPECT_EQ(MaskLutBlend(src.get(), dst.get(), mask.get()), QHDR_OK);
-  EXPECT_TRUE(SameImages(expected, dst));
-}
-
 }  // namespace
