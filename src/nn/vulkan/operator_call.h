@@ -93,6 +93,13 @@ class vk_call {
   const kelp_tensor& in(uint32_t i = 0) { return tensor(layer_->inputs, i); }
   const kelp_tensor& out(uint32_t i = 0) { return tensor(layer_->outputs, i); }
   const kelp_tensor& constant(uint32_t i) { return tensor(layer_->consts, i); }
+  // For planning, which may describe a constant anew.
+  void redefine(uint32_t i, const kelp_dims& dims, uint32_t layout) {
+    kelp_tensor* t = tensor_at(net_, layer_->consts, i);
+    if (!t) return;
+    t->dims = dims;
+    t->layout = layout;
+  }
   uint32_t input_count() const { return layer_->inputs.count; }
   uint32_t output_count() const { return layer_->outputs.count; }
   uint32_t constant_count() const { return layer_->consts.count; }

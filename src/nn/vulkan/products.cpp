@@ -25,10 +25,9 @@ uint32_t innerproduct(vk_call& call, bool is_quantised) {
       std::puts("Unsupported data layout in InnerProduct Op!");
       return kelp_unsupported;
     }
-    kelp_dims& w = const_cast<kelp_tensor&>(call.constant(0)).dims;
-    const int32_t cells = in.dims.h * in.dims.w;
-    if (w.c != in.dims.c * cells) return kelp_bad_argument;
-    w = {w.n, in.dims.c, in.dims.h, in.dims.w, 1};
+    const kelp_tensor& w = call.constant(0);
+    if (w.dims.c != in.dims.c * in.dims.h * in.dims.w) return kelp_bad_argument;
+    call.redefine(0, {w.dims.n, in.dims.c, in.dims.h, in.dims.w, 1}, w.layout);
   }
   const kelp_dims w = call.constant(0).dims;
   const int32_t most = max_extent(call);
@@ -124,7 +123,7 @@ uint32_t vk_conv3d(vk_call& call) {
   const kelp_tensor& w = call.constant(0);
   const vk_spec coded = {in.zero_point, w.zero_point, out.zero_point, in.scale * w.scale, out.scale,
                          in.dims.c,     out.dims.c,   group,          int32_t{copies}};
-  if (call.is(vk_phase::plan)) const_cast<kelp_tensor&>(w).layout = 20;
+  if (call.is(vk_phase::plan)) call.redefine(0, w.dims, 20);
   return call.pass(
       {.place = {.handle = 28, .local = 0},
        .name = "conv3d_w1h1d1",

@@ -90,6 +90,42 @@ TEST_F(VulkanNetworks, FollowTheirInputsSizes) {
   }
 }
 
+// Buffers of other types and arrangements, with rows that end inside a quad.
+TEST_F(VulkanNetworks, ExchangeDataAsTheCallerWants) {
+  constexpr int kCount = 2 * 5 * 3 * 7;
+  const auto run = [](uint32_t device, uint32_t type, uint32_t layout) {
+    net_builder builder(40, device);
+    builder.output(builder.add(kind_relu, {builder.input({2, 5, 3, 7, 1})}));
+    LoadedNet net(builder.build());
+    EXPECT_EQ(net.status(), kelp_ok);
+    std::vector<uint8_t> in(kCount * element_bytes(type)), out(in.size());
+    for (int i = 0; i < kCount; ++i) {
+      const float value = static_cast<float>(i * 7 % 50);
+      if (type == kelp_f32) {
+        std::memcpy(&in[4 * i], &value, 4);
+      } else {
+        in[i] = static_cast<uint8_t>(value);
+      }
+    }
+    QelN_set_input_type(net.get(), 0, type);
+    QelN_set_input_layout(net.get(), 0, layout);
+    QelN_set_output_type(net.get(), 0, type);
+    QelN_set_output_layout(net.get(), 0, layout == kelp_planar ? kelp_interleaved : kelp_planar);
+    QelN_set_input_data(net.get(), 0, in.data());
+    QelN_set_output_data(net.get(), 0, out.data());
+    EXPECT_EQ(QelN_forward(net.get(), nullptr), kelp_ok);
+    return out;
+  };
+  for (const uint32_t vendor : {0u, 0x13B5u}) {
+    Vulkan().vendor = vendor;
+    for (const uint32_t type : {kelp_f32, kelp_u8}) {
+      for (const uint32_t layout : {kelp_planar, kelp_interleaved}) {
+        EXPECT_EQ(run(kelp_device_vulkan, type, layout), run(kelp_device_cpu, type, layout));
+      }
+    }
+  }
+}
+
 TEST_F(VulkanNetworks, RepeatARunWithOneSubmission) {
   LoadedNet net(Chain(kelp_device_vulkan));
   const std::vector<Floats> inputs = {Counting({2, 5, 9, 11, 1}), Counting({2, 3, 5, 6, 1})};

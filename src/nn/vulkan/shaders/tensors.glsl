@@ -24,8 +24,8 @@
 // - A cell holds a quad: four channels as a vec4. Planes lie one behind the other, that of
 //   item n, quad g and depth d at (n * groups + g) * depth + d.
 // - TYPE_f32, IMAGES and IS_QUANTISED are defined as the shader needs them. Quantised types
-//   come as their codes, 0 to 255 or 65535. A result is rounded and
-//   limited; to_real and to_code turn codes into values and back.
+//   come as their codes, 0 to 255 or 65535; a result is limited to them. to_real and to_code
+//   turn codes into values and back.
 // - The global size is rounded up to whole work groups, so test the position: in a
 //   buffer a stray write lands in the next row. Test borders before reading, too.
 // - One invocation writes whole quads. Where results of several tensors share one, gather
