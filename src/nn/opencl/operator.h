@@ -12,8 +12,8 @@
 //   };
 //   const kelp_op_type ocl_sigmoid = operator_type<sigmoid>();
 //
-// It may also have run and release, for what kernels alone don't do, and
-// keeps_constants, where those are no quantised values.
+// It may also have own_tensors(), whose memory create makes; run and release, for what
+// kernels alone don't do; and keeps_constants, where those are no quantised values.
 #pragma once
 
 #include <algorithm>
@@ -143,6 +143,9 @@ uint32_t create_operator(kelp_net* net, kelp_ref op, kelp_ref layer, kelp_ref) {
   ocl_call call(net, layer);
   Op* self = object_at<Op>(net, op);
   for (kernel_handle* kernel : self->kernels()) kernel->kernel.set(nullptr);
+  if constexpr (requires { self->own_tensors(); }) {
+    for (ocl_owned_tensor* tensor : self->own_tensors()) tensor->forget();
+  }
   // Kernels for 16-bit floats read constants of the same type; indexes stay integers.
   if constexpr (!requires { typename Op::keeps_constants; }) {
     if (const uint32_t status = call.convert_constants()) return status;
@@ -155,6 +158,9 @@ template <typename Op>
 uint32_t destroy_operator(kelp_net* net, kelp_ref op, kelp_ref, kelp_ref) {
   Op* self = object_at<Op>(net, op);
   for (kernel_handle* kernel : self->kernels()) destroy_kernel(kernel);
+  if constexpr (requires { self->own_tensors(); }) {
+    for (ocl_owned_tensor* tensor : self->own_tensors()) tensor->release();
+  }
   if constexpr (requires { self->release(); }) self->release();
   return kelp_ok;
 }

@@ -105,9 +105,9 @@ struct convolution : ocl_convolution_record {
 // The weights are an input. They are brought into the order of stored ones in each run.
 struct computed_weights_convolution : ocl_computed_weights_record {
   auto kernels() { return std::array{&padding, &reorder, &main}; }
+  auto own_tensors() { return std::array{&weights}; }
 
   uint32_t create(ocl_call& call) {
-    weights.forget();
     const kelp_window_params& w = call.params<kelp_conv_params>().window;
     if (is_padded) {
       const ocl_kernel_name name = padding_kernel_name("padding", w.pad_type);
@@ -124,8 +124,6 @@ struct computed_weights_convolution : ocl_computed_weights_record {
                                                ? ocl_extents{1, 4, 4}
                                                : ocl_alignments(ocl_form::planes, extents.d0)));
   }
-
-  void release() { weights.release(); }
 
   uint32_t prepare(ocl_call& call) {
     const kelp_window_params& w = call.params<kelp_conv_params>().window;

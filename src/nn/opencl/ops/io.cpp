@@ -111,9 +111,9 @@ bool is_input_dtype(uint32_t dtype) {
 
 struct io_operator : ocl_io_record {
   auto kernels() { return std::array{&kernel}; }
+  auto own_tensors() { return std::array{&staging}; }
 
   uint32_t create(ocl_call&) {
-    staging.forget();
     scratch.set(nullptr);
     scratch_bytes = 0;
     is_converting = 0;
@@ -121,7 +121,6 @@ struct io_operator : ocl_io_record {
   }
 
   void release() {
-    staging.release();
     std::free(scratch.get());
     scratch.set(nullptr);
     scratch_bytes = 0;

@@ -75,6 +75,7 @@ struct matmul : ocl_matmul_record {
 // A sequence along H. The first kernel serves all steps at once, the others each step.
 struct lstm : ocl_lstm_record {
   auto kernels() { return std::array{&project, &step, &update}; }
+  auto own_tensors() { return std::array{&sums, &state}; }
 
   static uint32_t allocate(ocl_owned_tensor* own, ocl_form form) {
     const kelp_tensor tensor = own->get();
@@ -85,18 +86,11 @@ struct lstm : ocl_lstm_record {
   }
 
   uint32_t create(ocl_call& call) {
-    sums.forget();
-    state.forget();
     if (const uint32_t status = call.find_kernel(&project, "lstm_step0")) return status;
     if (const uint32_t status = call.find_kernel(&step, "lstm_step1")) return status;
     if (const uint32_t status = call.find_kernel(&update, "lstm_step2")) return status;
     if (const uint32_t status = allocate(&sums, ocl_form::planes)) return status;
     return allocate(&state, ocl_form::vector);
-  }
-
-  void release() {
-    sums.release();
-    state.release();
   }
 
   uint32_t prepare(ocl_call& call) {

@@ -114,19 +114,13 @@ constexpr kelp_op_type context_operator_type() {
 
 struct instance_norm_base : ocl_instance_norm_record {
   auto kernels() { return std::array{&step0, &step1}; }
+  auto own_tensors() { return std::array{&mean, &deviation}; }
 
   uint32_t create(ocl_call& call) {
-    mean.forget();
-    deviation.forget();
     if (const uint32_t status = call.find_kernel(&step0, "instance_norm_step0")) return status;
     if (const uint32_t status = call.find_kernel(&step1, "instance_norm_step1")) return status;
     if (const uint32_t status = allocate(&mean, by_align(mean))) return status;
     return allocate(&deviation, by_align(deviation));
-  }
-
-  void release() {
-    mean.release();
-    deviation.release();
   }
 
   uint32_t prepare(ocl_call& call, float epsilon, const step_layout& layout) {
@@ -163,20 +157,14 @@ struct group_norm : instance_norm_base {
 // The normalised input times a second one, plus a third.
 struct instance_norm_mad : ocl_instance_norm_mad_record {
   auto kernels() { return std::array{&step0, &step1}; }
+  auto own_tensors() { return std::array{&mean, &deviation}; }
 
   uint32_t create(ocl_call& call) {
-    mean.forget();
-    deviation.forget();
     if (call.params<kelp_instancenorm_mad_params>().reserved8 != 0) return kelp_bad_argument;
     if (const uint32_t status = call.find_kernel(&step0, "instance_norm_step0")) return status;
     if (const uint32_t status = call.find_kernel(&step1, "mad_in")) return status;
     if (const uint32_t status = allocate(&mean, by_dims(mean))) return status;
     return allocate(&deviation, by_dims(deviation));
-  }
-
-  void release() {
-    mean.release();
-    deviation.release();
   }
 
   uint32_t prepare(ocl_call& call) {
@@ -224,21 +212,15 @@ struct instance_norm_mad : ocl_instance_norm_mad_record {
 
 struct layer_norm : ocl_layer_norm_record {
   auto kernels() { return std::array{&step0, &step1}; }
+  auto own_tensors() { return std::array{&mean, &deviation}; }
 
   uint32_t create(ocl_call& call) {
-    mean.forget();
-    deviation.forget();
     const char* format =
         call.params<kelp_layernorm_params>().axis ? "instance_norm_step%d" : "layer_norm_w_step%d";
     if (const uint32_t status = call.find_kernel(&step0, ocl_kernel_name(format, 0))) return status;
     if (const uint32_t status = call.find_kernel(&step1, ocl_kernel_name(format, 1))) return status;
     if (const uint32_t status = allocate(&mean, by_align(mean))) return status;
     return allocate(&deviation, by_align(deviation));
-  }
-
-  void release() {
-    mean.release();
-    deviation.release();
   }
 
   uint32_t prepare(ocl_call& call) {

@@ -20,11 +20,10 @@ struct winograd_base : ocl_winograd_record {
                       &transform_back};
   }
 
-  void release() { weights.release(); }
+  auto own_tensors() { return std::array{&weights}; }
 
   uint32_t find_kernels(ocl_call& call, const char* padding_kernels, int32_t border,
                         const char* steps) {
-    weights.forget();
     if (padding.used) {
       const ocl_kernel_name name = padding_kernel_name(padding_kernels, border);
       if (const uint32_t status = call.find_kernel(&padding.kernel, name)) return status;
