@@ -67,6 +67,8 @@ inline vec_f32 vec_fma(vec_f32 a, vec_f32 b, vec_f32 c) {
 inline vec_f32 vec_round_f16(vec_f32 v) {
 #if defined(__F16C__)
   return _mm256_cvtph_ps(_mm256_cvtps_ph(v, _MM_FROUND_TO_NEAREST_INT));
+#elif defined(__aarch64__)
+  return vcvt_f32_f16(vcvt_f16_f32(v));
 #else
   for (int i = 0; i < vec_lanes; ++i) v[i] = round_to_f16(v[i]);
   return v;

@@ -8,21 +8,24 @@ namespace {
 
 constexpr int places = 16;  // of a transformed block of 4 x 4
 
-// Sums and differences round like the element type does.
+// Sums and differences round like the element type does; of single values or vectors.
 template <typename Element>
 struct transform_arithmetic : float_arithmetic {
-  static float add(float a, float b) { return a + b; }
-  static float subtract(float a, float b) { return a - b; }
+  template <typename T>
+  static T round(T sum) {
+    return sum;
+  }
 };
 template <>
 struct transform_arithmetic<f16> : half_arithmetic {
-  static float add(float a, float b) { return round_to_f16(a + b); }
-  static float subtract(float a, float b) { return round_to_f16(a - b); }
+  static vec_f32 round(vec_f32 sum) { return vec_round_f16(sum); }
 };
 template <>
 struct transform_arithmetic<uint8_t> : integer_arithmetic {
-  static uint32_t add(uint32_t a, uint32_t b) { return a + b; }
-  static uint32_t subtract(uint32_t a, uint32_t b) { return a - b; }
+  template <typename T>
+  static T round(T sum) {
+    return sum;
+  }
 };
 
 // Four output channels lie side by side. Halves have eights first, with a last four
@@ -56,7 +59,9 @@ class transformed_convolution {
  public:
   using Arithmetic = transform_arithmetic<Element>;
   using Value = typename Arithmetic::value;
+  using Vector = vec<Value>;
   static constexpr bool halves = std::is_same_v<Element, f16>;
+  static constexpr int lanes = lanes_of<Value>;
 
   transformed_convolution(const conv_args<Element>& args,
                           const transformed_weight<Element>* weights)
@@ -67,10 +72,12 @@ class transformed_convolution {
         blocks((a.out_h + 1) / 2 * columns),
         // Enough blocks at a time to make gathering the weights worth it.
         lines(std::min((a.out_h + 1) / 2, 256 / columns + 1)),
-        pitch(round_up(columns * lines, wide_tile<Value>)) {}
+        // Whole vectors of blocks are written, whatever their number.
+        pitch(round_up(columns * lines + lanes, wide_tile<Value>)),
+        row(columns + 1 + lanes) {}
 
   bool run() {
-    if (!inputs.Allocate(places * a.in_channels * pitch) ||
+    if (!rows.Allocate(8 * row) || !inputs.Allocate(places * a.in_channels * pitch) ||
         !sums.Allocate(places * a.out_channels * pitch) ||
         !packed.Allocate(int64_t{places} * a.out_channels * a.in_channels)) {
       return false;
@@ -103,17 +110,39 @@ class transformed_convolution {
     int64_t plane;
   };
 
+  static Vector add(Vector x, Vector y) { return Arithmetic::round(x + y); }
+  static Vector subtract(Vector x, Vector y) { return Arithmetic::round(x - y); }
+
+  // Copies the four input rows of a line of blocks with their border, even columns apart
+  // from odd ones: a block's neighbours then follow it in a vector.
+  void copy_rows(const Element* source, int line) const {
+    for (int i = 0; i < 4; ++i) {
+      const int y = 2 * line + i - a.pad_top;
+      for (int odd = 0; odd < 2; ++odd) {
+        Value* to = rows.get() + (2 * i + odd) * row;
+        const int first = odd - a.pad_left;  // the input column of place 0
+        const auto place_of = [&](int x) {
+          return std::clamp<int64_t>((x - first + 1) / 2, 0, columns + 1);
+        };
+        const bool inside = y >= 0 && y < a.in_h;
+        const int64_t begin = inside ? place_of(0) : 0, end = inside ? place_of(a.in_w) : 0;
+        const Value constant = Arithmetic::from_element(a.constant);
+        std::fill(to, to + begin, constant);
+        const Element* from = source + y * a.in_row + first;
+        for (int64_t k = begin; k < end; ++k) to[k] = Arithmetic::from_element(from[2 * k]);
+        std::fill(to + end, to + row, constant);
+      }
+    }
+  }
+
   void transform_inputs(int channel, int line, int first) {
-    const Element* source = a.input + channel * a.in_plane;
-    const auto add = &Arithmetic::add, subtract = &Arithmetic::subtract;
-    for (int block = 0; block < columns; ++block) {
-      Value d[4][4], t[4][4];
+    copy_rows(a.input + channel * a.in_plane, line);
+    const int64_t step = a.in_channels * pitch;
+    for (int block = 0; block < columns; block += lanes) {
+      Vector d[4][4], t[4][4];
       for (int i = 0; i < 4; ++i) {
-        const int y = 2 * line + i - a.pad_top;
         for (int j = 0; j < 4; ++j) {
-          const int x = 2 * block + j - a.pad_left;
-          const bool inside = y >= 0 && y < a.in_h && x >= 0 && x < a.in_w;
-          d[i][j] = static_cast<Value>(inside ? source[y * a.in_row + x] : a.constant);
+          d[i][j] = vec_load(rows.get() + (2 * i + j % 2) * row + block + j / 2);
         }
         t[i][0] = subtract(d[i][0], d[i][2]);
         t[i][1] = add(d[i][1], d[i][2]);
@@ -121,19 +150,23 @@ class transformed_convolution {
         t[i][3] = subtract(d[i][1], d[i][3]);
       }
       Value* to = inputs.get() + channel * pitch + first + block;
-      const int64_t step = a.in_channels * pitch;
       for (int j = 0; j < 4; ++j) {
-        to[j * step] = subtract(t[0][j], t[2][j]);
-        to[(4 + j) * step] = add(t[1][j], t[2][j]);
-        to[(8 + j) * step] = subtract(t[2][j], t[1][j]);
-        to[(12 + j) * step] = subtract(t[1][j], t[3][j]);
+        vec_store(to + j * step, subtract(t[0][j], t[2][j]));
+        vec_store(to + (4 + j) * step, add(t[1][j], t[2][j]));
+        vec_store(to + (8 + j) * step, subtract(t[2][j], t[1][j]));
+        vec_store(to + (12 + j) * step, subtract(t[1][j], t[3][j]));
       }
-      if (!halves || line * columns + block < blocks / 8 * 8) continue;
+      const int eights = blocks / 8 * 8 - (line * columns + block);
+      if (!halves || eights >= lanes) continue;
       // Halves of the last blocks, fewer than eight, round in another order.
       constexpr int plus[] = {0, 1, 2, 1}, minus[] = {2, 2, 1, 3};
       for (const int j : {0, 2, 3}) {
-        to[j * step] = subtract(d[0][plus[j]], add(d[0][minus[j]], t[2][j]));
-        to[(12 + j) * step] = add(subtract(t[1][j], d[3][plus[j]]), d[3][minus[j]]);
+        const Vector top = subtract(d[0][plus[j]], add(d[0][minus[j]], t[2][j]));
+        const Vector bottom = add(subtract(t[1][j], d[3][plus[j]]), d[3][minus[j]]);
+        for (int k = std::max(eights, 0); k < lanes; ++k) {
+          to[j * step + k] = top[k];
+          to[(12 + j) * step + k] = bottom[k];
+        }
       }
     }
   }
@@ -160,56 +193,72 @@ class transformed_convolution {
   }
 
   void transform_outputs(int channel, int line, int first) {
-    const auto add = &Arithmetic::add, subtract = &Arithmetic::subtract;
     const int64_t step = a.out_channels * pitch;
-    for (int block = 0; block < columns; ++block) {
+    for (int block = 0; block < columns; block += lanes) {
       const Value* m = sums.get() + channel * pitch + first + block;
-      Value s[2][4];
+      Vector s[2][4];
       for (int j = 0; j < 4; ++j) {
-        const Value middle = m[(4 + j) * step], low = m[(8 + j) * step];
-        s[0][j] = add(add(m[j * step], middle), low);
-        s[1][j] = subtract(middle, add(low, m[(12 + j) * step]));
+        const Vector middle = vec_load(m + (4 + j) * step), low = vec_load(m + (8 + j) * step);
+        s[0][j] = add(add(vec_load(m + j * step), middle), low);
+        s[1][j] = subtract(middle, add(low, vec_load(m + (12 + j) * step)));
       }
-      for (int i = 0; i < 2 && 2 * line + i < a.out_h; ++i) {
-        Element* to = a.output + channel * a.out_plane + (2 * line + i) * a.out_row + 2 * block;
-        Value pair[2];
+      for (int i = 0; i < 2; ++i) {
+        Vector left, right;
         if constexpr (halves) {
-          join_bias(s[i], channel, line, block, pair);
+          join_bias(s[i], channel, line, block, &left, &right);
         } else {
-          pair[0] = add(add(s[i][0], s[i][1]), s[i][2]);
-          pair[1] = subtract(s[i][1], add(s[i][2], s[i][3]));
+          left = add(add(s[i][0], s[i][1]), s[i][2]);
+          right = subtract(s[i][1], add(s[i][2], s[i][3]));
         }
-        for (int x = 0; x < std::min(2, a.out_w - 2 * block); ++x) store(to + x, pair[x], channel);
+        Value* to = rows.get() + i * 2 * row + 2 * block;
+        for (int k = 0; k < lanes; ++k) {
+          to[2 * k] = left[k];
+          to[2 * k + 1] = right[k];
+        }
       }
+    }
+    for (int i = 0; i < 2 && 2 * line + i < a.out_h; ++i) {
+      store(rows.get() + i * 2 * row, channel,
+            a.output + channel * a.out_plane + (2 * line + i) * a.out_row);
     }
   }
 
   // Where the bias joins in depends on the vectors that blocks and channels fill.
-  void join_bias(const Value (&s)[4], int channel, int line, int block, Value* pair) const {
-    const auto add = &Arithmetic::add, subtract = &Arithmetic::subtract;
-    const Value bias = a.bias ? static_cast<Value>(a.bias[channel]) : 0;
-    const int place = line * columns + block, four = place / 4 * 4;
-    const bool fills_four = four + 4 <= blocks;
-    if (fills_four && channel < a.out_channels / 8 * 8 && 2 * line + 1 < a.out_h &&
-        four / columns == (four + 3) / columns) {
-      pair[0] = add(add(add(s[0], s[1]), s[2]), bias);
-      pair[1] = add(subtract(s[1], add(s[2], s[3])), bias);
-      return;
+  void join_bias(const Vector (&s)[4], int channel, int line, int block, Vector* left,
+                 Vector* right) const {
+    const Vector bias = vec_all(a.bias ? Arithmetic::from_element(a.bias[channel]) : Value{});
+    const bool in_eight = channel < a.out_channels / 8 * 8 && 2 * line + 1 < a.out_h;
+    const Vector last_left = add(add(add(s[0], s[1]), s[2]), bias),
+                 last_right = add(subtract(s[1], add(s[2], s[3])), bias);
+    const Vector late = add(add(add(s[1], bias), s[2]), s[0]);
+    *left = add(add(add(s[0], bias), s[1]), s[2]);
+    *right = subtract(add(s[1], bias), add(s[2], s[3]));
+    for (int k = 0; k < lanes; ++k) {
+      const int four = (line * columns + block + k) / 4 * 4;
+      if (four + 4 > blocks) {
+        (*left)[k] = late[k];
+      } else if (in_eight && four / columns == (four + 3) / columns) {
+        (*left)[k] = last_left[k];
+        (*right)[k] = last_right[k];
+      }
     }
-    pair[0] =
-        fills_four ? add(add(add(s[0], bias), s[1]), s[2]) : add(add(add(s[1], bias), s[2]), s[0]);
-    pair[1] = subtract(add(s[1], bias), add(s[2], s[3]));
   }
 
-  void store(Element* to, Value sum, int channel) const {
+  // Finishes a row of sums.
+  void store(Value* from, int channel, Element* to) const {
     if constexpr (std::is_same_v<Element, uint8_t>) {
-      const int64_t quarter = (int64_t{static_cast<int32_t>(sum)} + 2) >> 2;
       const uint32_t bias = a.bias ? static_cast<uint32_t>(a.bias[channel]) : 0;
-      *to = a.quantised(channel, static_cast<int32_t>(static_cast<uint32_t>(quarter) + bias));
+      for (int x = 0; x < a.out_w; ++x) {
+        const int32_t quarter = (int64_t{static_cast<int32_t>(from[x])} + 2) >> 2;
+        from[x] = static_cast<uint32_t>(quarter) + bias;
+      }
+      a.quantised.convert(channel, from, a.out_w, to);
     } else if constexpr (halves) {
-      *to = sum;
+      for (int x = 0; x < a.out_w; ++x) to[x] = from[x];
+    } else if (a.bias) {
+      for (int x = 0; x < a.out_w; ++x) to[x] = from[x] + a.bias[channel];
     } else {
-      *to = a.bias ? sum + a.bias[channel] : sum;
+      std::copy_n(from, a.out_w, to);
     }
   }
 
@@ -219,7 +268,8 @@ class transformed_convolution {
   const int columns, blocks;  // side by side, and in all
   const int lines;            // of blocks at a time
   const int64_t pitch;
-  Scratch<Value> inputs, sums, packed;
+  const int64_t row;  // of every second column
+  Scratch<Value> rows, inputs, sums, packed;
 };
 
 }  // namespace
