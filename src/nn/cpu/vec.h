@@ -63,6 +63,19 @@ inline vec_f32 vec_fma(vec_f32 a, vec_f32 b, vec_f32 c) {
 #endif
 }
 
+// Floats from the bits of as many halves.
+inline vec_f32 vec_load_f16(const uint16_t* from) {
+#if defined(__F16C__)
+  return _mm256_cvtph_ps(_mm_loadu_si128(reinterpret_cast<const __m128i*>(from)));
+#elif defined(__aarch64__)
+  return vcvt_f32_f16(vreinterpret_f16_u16(vld1_u16(from)));
+#else
+  vec_f32 v;
+  for (int i = 0; i < vec_lanes; ++i) v[i] = kelp_f16_to_f32(from[i]);
+  return v;
+#endif
+}
+
 // To numbers that 16 bits can hold, like round_to_f16().
 inline vec_f32 vec_round_f16(vec_f32 v) {
 #if defined(__F16C__)

@@ -7,24 +7,22 @@
 
 namespace {
 
-float dot(const float* a, const float* b, int64_t count) {
+vec_f32 load(const float* from) { return vec_load(from); }
+vec_f32 load(const f16* from) { return vec_load_f16(&from->bits); }
+
+template <typename Element>
+float dot(const Element* a, const Element* b, int64_t count) {
   vec_f32 sums[4] = {};
   int64_t i = 0;
   for (; i + 4 * vec_lanes <= count; i += 4 * vec_lanes) {
     for (int k = 0; k < 4; ++k) {
-      sums[k] = vec_fma(vec_load(a + i + k * vec_lanes), vec_load(b + i + k * vec_lanes), sums[k]);
+      sums[k] = vec_fma(load(a + i + k * vec_lanes), load(b + i + k * vec_lanes), sums[k]);
     }
   }
   const vec_f32 total = (sums[0] + sums[1]) + (sums[2] + sums[3]);
   float result = 0;
   for (int k = 0; k < vec_lanes; ++k) result += total[k];
   for (; i < count; ++i) result = __builtin_fmaf(a[i], b[i], result);
-  return result;
-}
-
-float dot(const f16* a, const f16* b, int64_t count) {
-  float result = 0;
-  for (int64_t i = 0; i < count; ++i) result += a[i] * static_cast<float>(b[i]);
   return result;
 }
 

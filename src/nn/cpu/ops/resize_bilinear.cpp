@@ -3,6 +3,7 @@
 
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/call.h"
+#include "nn/cpu/vec.h"
 #include "platform/memory.h"
 
 namespace {
@@ -29,14 +30,46 @@ Element blend(Element a, Element b, Element c, Element d, float fx, float fy) {
     const auto qx = static_cast<int>(fx * 1024), qy = static_cast<int>(fy * 1024);
     const int top = 1024 * a + qx * (b - a), bottom = 1024 * c + qx * (d - c);
     return clamp_u8((1024 * int64_t{top} + int64_t{qy} * (bottom - top) + (1 << 19)) >> 20);
-  } else if constexpr (std::is_same_v<Element, f16>) {
-    const f16 hx = fx, hy = fy;
-    const f16 across = b - a, top = fused(hx, across, a), down = c - top;
-    const f16 lower = d - c, inner = fused(hx, lower, down);
-    return fused(hy, inner, top);
   } else {
     const float top = __builtin_fmaf(fx, b - a, a);
     return __builtin_fmaf(fy, __builtin_fmaf(fx, d - c, c - top), top);
+  }
+}
+
+template <typename Element>
+void blend_row(const Element* upper, const Element* lower, const neighbours* columns,
+               float fraction, Element* to, int count) {
+  for (int x = 0; x < count; ++x) {
+    const neighbours& at = columns[x];
+    to[x] = blend(upper[at.first], upper[at.second], lower[at.first], lower[at.second], at.fraction,
+                  fraction);
+  }
+}
+
+// Halves round at every step.
+void blend_row(const f16* upper, const f16* lower, const neighbours* columns, float fraction,
+               f16* to, int count) {
+  const vec_f32 fy = vec_all<float>(f16(fraction));
+  const auto difference = [](vec_f32 x, vec_f32 y) { return vec_round_f16(x - y); };
+  for (int x = 0; x < count; x += vec_lanes) {
+    const int width = std::min(vec_lanes, count - x);
+    uint16_t corners[4][vec_lanes] = {};
+    vec_f32 fx = {};
+    for (int k = 0; k < width; ++k) {
+      const neighbours& at = columns[x + k];
+      corners[0][k] = upper[at.first].bits;
+      corners[1][k] = upper[at.second].bits;
+      corners[2][k] = lower[at.first].bits;
+      corners[3][k] = lower[at.second].bits;
+      fx[k] = at.fraction;
+    }
+    fx = vec_round_f16(fx);
+    const vec_f32 a = vec_load_f16(corners[0]), b = vec_load_f16(corners[1]);
+    const vec_f32 c = vec_load_f16(corners[2]), d = vec_load_f16(corners[3]);
+    const vec_f32 top = vec_fma_f16(fx, difference(b, a), a);
+    const vec_f32 down = vec_fma_f16(fx, difference(d, c), difference(c, top));
+    const vec_f32 result = vec_fma_f16(fy, down, top);
+    for (int k = 0; k < width; ++k) to[x + k] = result[k];
   }
 }
 
@@ -48,12 +81,7 @@ void resize(const tensor_view<Element>& in, const tensor_view<Element>& out,
       for (int y = 0; y < out.dims.h; ++y) {
         const Element* upper = in.row(n, c, rows[y].first);
         const Element* lower = in.row(n, c, rows[y].second);
-        Element* to = out.row(n, c, y);
-        for (int x = 0; x < out.dims.w; ++x) {
-          const neighbours& at = columns[x];
-          to[x] = blend(upper[at.first], upper[at.second], lower[at.first], lower[at.second],
-                        at.fraction, rows[y].fraction);
-        }
+        blend_row(upper, lower, columns, rows[y].fraction, out.row(n, c, y), out.dims.w);
       }
     }
   }

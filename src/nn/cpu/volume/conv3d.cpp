@@ -144,7 +144,8 @@ class convolution3d {
     v.depth = d.d + layer_.d.before + layer_.d.after;
     v.height = d.h + layer_.h.before + layer_.h.after;
     v.width = d.w + layer_.w.before + layer_.w.after;
-    v.stride = std::min(layer_.w.stride, v.width);
+    // Blocks of a transformed convolution are two columns apart.
+    v.stride = order_ == transformed ? 2 : std::min(layer_.w.stride, v.width);
     v.phase = (v.width + v.stride - 1) / v.stride;
     v.pitch = int64_t{v.phase} * v.stride;
     const int64_t channel = v.pitch * v.height * v.depth;
@@ -270,14 +271,12 @@ class convolution3d {
   }
 
   bool run_transformed(int n) {
-    const auto load = [&](int c, int d, int h, int w) -> winograd_value<transformed_type> {
-      if (d >= padded_.depth || h >= padded_.height || w >= padded_.width) return 0;
-      const sum_type value = padded_.row(c, d, h)[w];
-      if constexpr (quantised) {
-        return static_cast<int32_t>(value) - static_cast<uint8_t>(call_.in.zero_point);
-      } else {
-        return value;
-      }
+    const auto load = [&](int c, int d, int h, int w) {
+      const sum_type* row =
+          padded_.row(c, std::min(d, padded_.depth - 1), std::min(h, padded_.height - 1));
+      const auto values = (vec<winograd_value<transformed_type>>)vec_load(row + padded_.place(w));
+      if constexpr (quantised) return values - static_cast<uint8_t>(call_.in.zero_point);
+      return values;
     };
     const kelp_dims& o = call_.out.dims;
     return winograd3d(transformed_, in_channels_, out_channels_, o, load,

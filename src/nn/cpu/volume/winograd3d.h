@@ -44,9 +44,11 @@ void for_each_line_of_block(Transform&& transform) {
 }
 
 // Weights: for each place of a block, for each four output channels, for each input
-// channel, those four. load(channel, d, h, w) gives an input, store(channel, d, h, w,
-// value) takes a result. As many blocks as a vector has lanes go side by side. False without
-// memory.
+// channel, those four. As many blocks as a vector has lanes go side by side.
+//   load(channel, d, h, w)          a vector of every second input from column w on; what
+//                                   lies beyond the input doesn't matter
+//   store(channel, d, h, w, value)  takes a result
+// False without memory.
 template <typename Weight, typename Load, typename Store>
 bool winograd3d(const Weight* weights, int in_channels, int out_channels, const kelp_dims& out,
                 Load&& load, Store&& store) {
@@ -61,11 +63,7 @@ bool winograd3d(const Weight* weights, int in_channels, int out_channels, const 
   const auto transform_inputs = [&](int d, int h, int w) {
     for (int c = 0; c < in_channels; ++c) {
       vec<Value> block[places];
-      for (int i = 0; i < places; ++i) {
-        for (int k = 0; k < lanes; ++k) {
-          block[i][k] = load(c, d + i / 16, h + i / 4 % 4, w + 2 * k + i % 4);
-        }
-      }
+      for (int i = 0; i < places; ++i) block[i] = load(c, d + i / 16, h + i / 4 % 4, w + i % 4);
       for_each_line_of_block(
           [&](int first, int step) { winograd_transform_inputs(block + first, step); });
       for (int i = 0; i < places; ++i) vec_store(input(c, i), block[i]);
