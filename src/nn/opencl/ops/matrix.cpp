@@ -98,7 +98,7 @@ struct lstm : ocl_lstm_record {
     const kelp_tensor &input_weights = call.constant(0), &own_weights = call.constant(1),
                       &bias = call.constant(2);
     kelp_tensor all = gates.get();
-    if (!bind_env_buffer(call.net, gates_buffer, &all)) return kelp_bad_argument;
+    if (const uint32_t status = bind_own_tensor(call.net, gates_buffer, &all)) return status;
     const kelp_dims &from = in.dims, &to = out.dims;
     const ocl_pitch source = memory_pitch(in), target = memory_pitch(out), gate = pitch_of(all),
                     sum = pitch_of(sums.get()), cell = pitch_of(state.get()),

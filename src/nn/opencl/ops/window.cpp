@@ -25,6 +25,7 @@ uint32_t prepare_padding(ocl_call& call, kernel_handle* kernel, const ocl_own_te
                          const ocl_pads& pads, float fill, kelp_tensor* source) {
   const kelp_tensor& in = call.input();
   kelp_tensor copy = own.record.get();
+  copy.dims = in.dims;
   if (const uint32_t status = enlarge(call, own, int64_t{pads.left} + in.dims.w + pads.right,
                                       int64_t{pads.top} + in.dims.h + pads.bottom, &copy)) {
     return status;
@@ -36,7 +37,7 @@ uint32_t prepare_padding(ocl_call& call, kernel_handle* kernel, const ocl_own_te
       .tensor(copy)
       .value(fill)
       .shape<8>({in.dims.w, in.dims.h, from.row, from.plane, to.row, to.plane, pads.left, pads.top})
-      .cover(copy.dims.w, copy.dims.h, copy.dims.d, copy.dims.c, in.dims.n);
+      .cover(copy.dims);
 }
 
 uint32_t prepare_padding3d(ocl_call& call, kernel_handle* kernel, const ocl_own_tensor& own,
@@ -44,6 +45,7 @@ uint32_t prepare_padding3d(ocl_call& call, kernel_handle* kernel, const ocl_own_
                            kelp_tensor* source) {
   const kelp_tensor& in = call.input();
   kelp_tensor copy = own.record.get();
+  copy.dims = in.dims;
   copy.dims.d = front + in.dims.d + back;
   if (const uint32_t status = enlarge(call, own, int64_t{pads.left} + in.dims.w + pads.right,
                                       int64_t{pads.top} + in.dims.h + pads.bottom, &copy)) {
@@ -57,7 +59,7 @@ uint32_t prepare_padding3d(ocl_call& call, kernel_handle* kernel, const ocl_own_
       .value(fill)
       .shape<16>({in.dims.w, in.dims.h, in.dims.d, from.row, from.plane, copy.dims.d, to.row,
                   to.plane, pads.left, pads.right, pads.top, pads.bottom, front, back})
-      .cover(copy.dims.w, copy.dims.h, copy.dims.d, copy.dims.c, in.dims.n);
+      .cover(copy.dims);
 }
 
 uint32_t prepare_window_kernel(kernel_handle* kernel, const kelp_tensor& source,

@@ -9,8 +9,10 @@ inline ocl_pads pads_of(const kelp_window_params& w) {
   return {w.pad_top, w.pad_left, w.pad_bottom, w.pad_right};
 }
 
-// Binds the memory of an operator's own tensor, once its extents are set.
+// Binds the memory of an operator's own tensor, once its extents are set. A stored record
+// has none.
 [[nodiscard]] inline uint32_t bind_own_tensor(kelp_net* net, int32_t buffer, kelp_tensor* tensor) {
+  tensor->ptr = 0;
   return bind_env_buffer(net, buffer, tensor) ? kelp_ok : kelp_bad_argument;
 }
 

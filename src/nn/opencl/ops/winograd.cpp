@@ -94,8 +94,8 @@ struct winograd : winograd_base {
       }
     }
     kelp_tensor spread = inputs.get(), multiplied = products.get();
-    if (!bind_env_buffer(call.net, input_buffer, &spread) ||
-        !bind_env_buffer(call.net, product_buffer, &multiplied)) {
+    if (bind_own_tensor(call.net, input_buffer, &spread) ||
+        bind_own_tensor(call.net, product_buffer, &multiplied)) {
       return kelp_bad_argument;
     }
     const ocl_pitch source_pitch = pitch_of(source), spread_pitch = pitch_of(spread),
@@ -168,8 +168,8 @@ struct winograd3d : winograd_base {
       }
     }
     kelp_tensor spread = inputs.get(), multiplied = products.get();
-    if (!bind_env_buffer(call.net, input_buffer, &spread) ||
-        !bind_env_buffer(call.net, product_buffer, &multiplied)) {
+    if (bind_own_tensor(call.net, input_buffer, &spread) ||
+        bind_own_tensor(call.net, product_buffer, &multiplied)) {
       return kelp_bad_argument;
     }
     const ocl_pitch source_pitch = pitch_of(source), spread_pitch = pitch_of(spread),
