@@ -149,6 +149,13 @@ TEST_P(VulkanKinds, AppendAConstant) {
             (Floats{0, 1, 2, 3, 4, 5, 6, 7, 0, 0.5f, 1, 1.5f}));
 }
 
+TEST_P(VulkanKinds, JoinDepths) {
+  const auto set = [](kelp_concat_params& p) { p.axis = 4; };
+  const Floats joined = Run<kelp_concat_params>(
+      kind_concat, {{{1, 2, 1, 2, 1}, {1, 2, 3, 4}}, {{1, 2, 1, 2, 2}, Counting(8, 10)}}, set);
+  EXPECT_EQ(joined, (Floats{1, 2, 0, 10, 20, 30, 3, 4, 40, 50, 60, 70}));
+}
+
 TEST_P(VulkanKinds, RefuseWhatTheyWouldIgnore) {
   const Input x = {{1, 2, 2, 2, 1}, Counting(8)};
   const auto none = [](auto&) {};

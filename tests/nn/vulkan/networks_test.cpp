@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "model_reader.h"
+#include "nn/core/arena.h"
 #include "nn/core/layers.h"
 #include "support/loaded_net.h"
 #include "support/small_nets.h"
@@ -123,6 +124,36 @@ TEST_F(VulkanNetworks, ExchangeDataAsTheCallerWants) {
         EXPECT_EQ(run(kelp_device_vulkan, type, layout), run(kelp_device_cpu, type, layout));
       }
     }
+  }
+}
+
+// Only some inputs and outputs take part; the last of them starts and ends the device's work.
+TEST_F(VulkanNetworks, RunAPart) {
+  constexpr kelp_dims kDims = {1, 5, 3, 7, 1};
+  net_builder net(40, kelp_device_vulkan);
+  const auto first = net.input(kDims), second = net.input(kDims);
+  const auto positive = net.add(kind_relu, {first});
+  const auto doubled = net.add(kind_eltwise, {second, second}, [](layer_words words) {
+    words.net()->partial_level = 2;
+    auto* lists = reinterpret_cast<kelp_partial_net*>(words.net());
+    for (auto* list : {&lists->inputs, &lists->layers, &lists->outputs}) {
+      kelp_u32_array_init(words.net(), list, 2);
+    }
+  });
+  net.output(positive);
+  net.output(doubled);
+  model built = net.build();
+  reinterpret_cast<kelp_net*>(built.graph.data())->work_size = 1024;  // selecting needs some
+  LoadedNet loaded(std::move(built));
+  ASSERT_EQ(loaded.status(), kelp_ok);
+
+  const Floats input = Counting(kDims);
+  const auto whole = loaded.Run({input, input});
+  for (const uint32_t part : {0u, 1u, 0u}) {
+    ASSERT_EQ(QelN_select_subgraph(loaded.get(), &part, 1, &part, 1), kelp_ok);
+    const auto results = loaded.Run({input, input});
+    EXPECT_EQ(results[part], whole[part]);
+    EXPECT_EQ(results[1 - part], Floats(input.size(), -12345.0f));
   }
 }
 
