@@ -100,6 +100,10 @@ struct lstm : ocl_lstm_record {
     kelp_tensor all = gates.get();
     if (const uint32_t status = bind_own_tensor(call.net, gates_buffer, &all)) return status;
     const kelp_dims &from = in.dims, &to = out.dims;
+    for (const ocl_owned_tensor* own : own_tensors()) {
+      const kelp_dims room = own->get().dims;
+      if (to.w > room.w || to.n > room.c) return kelp_bad_argument;
+    }
     const ocl_pitch source = memory_pitch(in), target = memory_pitch(out), gate = pitch_of(all),
                     sum = pitch_of(sums.get()), cell = pitch_of(state.get()),
                     weights0 = memory_pitch(input_weights), weights1 = memory_pitch(own_weights),

@@ -21,6 +21,15 @@ ocl_extents by_dims(const ocl_owned_tensor& statistics) {
 }
 int32_t plane_of(const ocl_owned_tensor& statistics) { return pitch_of(statistics.get()).plane; }
 
+// Whether there is room for so many planes of so many numbers.
+bool holds(const ocl_owned_tensor& statistics, int64_t planes, int32_t numbers) {
+  const ocl_memory* memory = memory_of(statistics.get());
+  if (!memory) return false;
+  const auto& [w, h, d] = memory->extents();
+  const int32_t pitch = plane_of(statistics);
+  return numbers <= pitch && planes * pitch <= int64_t{w} * h * d;
+}
+
 // How a family of kernels divides the work of the first step.
 enum class spread { instances, groups, rows };
 
@@ -34,6 +43,12 @@ uint32_t prepare_statistics(kernel_handle* kernel, const kelp_tensor& in,
                             const ocl_owned_tensor& mean, const ocl_owned_tensor& deviation,
                             float epsilon, const step_layout& layout) {
   const kelp_dims& d = in.dims;
+  const bool by_rows = layout.by == spread::rows, grouped = layout.by == spread::groups;
+  const int64_t planes = int64_t{d.n} * (by_rows ? d.c * d.d : grouped ? layout.groups : d.c);
+  const int32_t numbers = by_rows ? d.h : 1;
+  if (!holds(mean, planes, numbers) || !holds(deviation, planes, numbers)) {
+    return kelp_bad_argument;
+  }
   const ocl_pitch from = pitch_of(in);
   ocl_arguments arguments(kernel);
   arguments.tensor(in)
@@ -42,13 +57,13 @@ uint32_t prepare_statistics(kernel_handle* kernel, const kelp_tensor& in,
       .value(epsilon)
       .shape<8>(
           {d.w, d.h, from.row, from.plane, plane_of(mean), plane_of(deviation), layout.per_group});
-  if (layout.by == spread::rows) return arguments.cover(d.h, d.c * d.d * d.n, 1, 1, 1);
+  const auto count = static_cast<int32_t>(planes);
+  if (by_rows) return arguments.cover(numbers, count, 1, 1, 1);
   const int64_t plane = int64_t{round_up4(d.w)} * d.h;
-  const bool grouped = layout.by == spread::groups;
   const uint32_t group = set_reducing_group(kernel, grouped ? plane * layout.per_group : plane);
   return arguments.local(group * sizeof(float))
       .local(group * sizeof(float))
-      .cover(int32_t(group), grouped ? layout.groups * d.n : d.n * d.c, 1, 1, 1);
+      .cover(int32_t(group), count, 1, 1, 1);
 }
 
 uint32_t prepare_application(ocl_call& call, kernel_handle* kernel, const ocl_owned_tensor& mean,
