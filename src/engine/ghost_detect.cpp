@@ -1,5 +1,7 @@
 // Finds where the aligned frames show different things, and the rectangles that are
 // worth a repair.
+#include <algorithm>
+
 #include "engine/steps.h"
 #include "image/histogram.h"
 #include "merge/diff_map.h"
@@ -20,9 +22,21 @@ void EnlargeRects(Run& run) {
   }
 }
 
+void FillOutside(const Rect& rect, const Image& from, Image* image) {
+  for (int y = 0; y < image->height; ++y) {
+    const uint8_t* source = Row<uint8_t>(from, 0, y);
+    uint8_t* row = Row<uint8_t>(*image, 0, y);
+    const bool inside = y >= rect.top && y < rect.bottom;
+    std::copy_n(source, inside ? rect.left : image->width, row);
+    if (inside) std::copy(source + rect.right, source + image->width, row + rect.right);
+  }
+}
+
 int CompareWithEqual(Run& run) {
   Ghosts& ghosts = run.ghosts;
   const Image* reference = run.reference.small.get();
+  // What the equal frame lacks at the borders is no ghost.
+  FillOutside(run.equal.whole.valid, *reference, run.equal.aligned.get());
   QHDR_TRY(DeghostDiffMap(reference, run.equal.aligned.get(), ghosts.map.get()));
   return ScaleDiffImg(ghosts.map.get(), reference, &ghosts.bright, &ghosts.others, nullptr);
 }

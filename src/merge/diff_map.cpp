@@ -101,12 +101,14 @@ int SoftenBrightAreas(Image* normal, Image* matched) {
 
 // Closes the mask's gaps and keeps the regions in which the census saw a change.
 int CleanDifferences(Image* mask, Image* census, uint32_t scene) {
+  constexpr int kFullWidth = 500;  // an eighth of a camera frame, which the radii are meant for
+  const auto scaled = [mask](int radius) { return std::max(radius * mask->width / kFullWidth, 1); };
   QHDR_TRY(RemoveSmallBlobs(census, 8));
   if (MatchesByColor(scene)) QHDR_TRY(KeepBlobsOverlapping(mask, census, 0));
-  QHDR_TRY(Close(mask, 24));
+  QHDR_TRY(Close(mask, scaled(24)));
   QHDR_TRY(RemoveSmallBlobs(mask, 32));
   QHDR_TRY(KeepBlobsOverlapping(mask, census, 0));
-  Dilate(mask, 8);
+  Dilate(mask, scaled(8));
   return FillSmallHoles(mask, 4, mask->width * mask->height / 16);
 }
 

@@ -72,10 +72,9 @@ struct GhostStatistics {
 };
 
 enum class Ghost {
-  kPlain,       // not in front of a highlight
+  kPlain,       // not in front of a highlight, or too risky to touch
   kRepairable,  // the low frame shows what the highlight hides
-  kOther,       // the low frame is no help
-  kHopeless     // merging would damage the picture
+  kOther        // the low frame is no help
 };
 
 Ghost Classify(const GhostStatistics& ghost, int pixels, int contrast) {
@@ -83,9 +82,9 @@ Ghost Classify(const GhostStatistics& ghost, int pixels, int contrast) {
       ghost.highlightArea <= ghost.area / 32) {
     return Ghost::kPlain;
   }
-  if (ghost.face > 384) return Ghost::kHopeless;
+  if (ghost.face > 384) return Ghost::kPlain;
   if (ghost.area > pixels >> 6 && ghost.dark > ghost.area / 5 && ghost.high > ghost.area / 16) {
-    return Ghost::kHopeless;
+    return Ghost::kPlain;
   }
   const bool agrees = ghost.meanNorm < 2 * ghost.meanLow ||
                       (ghost.meanLow > 32 && ghost.meanNorm - ghost.meanLow < contrast);
@@ -209,7 +208,6 @@ int SGR_BuildGhostMaps(const ExposurePair& pair, const Image* diffMap, const Ima
         Classify(Measure(regions, region, *core, pictures, {*high, *dark}, highlights),
                  width * height, contrast);
     (ghost == Ghost::kRepairable ? highRects : otherRects).Add(Bounds(region));
-    if (ghost == Ghost::kHopeless) out->giveUp = true;
     if (ghost == Ghost::kOther) anyOther = true;
     if (ghost == Ghost::kRepairable || ghost == Ghost::kOther) {
       Image* painted = ghost == Ghost::kRepairable ? repairable.get() : others.get();

@@ -10,7 +10,6 @@
 struct PairGhosts {
   GhostRectList bright = {};  // on bright ground; the low frame can repair them
   GhostRectList others = {};
-  bool giveUp = false;  // one of them can't be merged safely
 };
 
 // Groups the difference mask into regions and sorts them. All images are copies of one

@@ -34,8 +34,3 @@ enum class OverRegionPass { kAlign = 0, kReplace = 1 };
 // Draws a ring along the border of every large area of 240 or more: 255 in `out`
 // (gray), 0 elsewhere. Returns 0, 4 or the code of a failed step.
 [[nodiscard]] int OverEdge(const Image* image, Image* out);
-
-// Weakens a ghost mask (gray, in place) where `other`, brought to the image's
-// brightness, agrees with it. Plane 0 of each counts.
-void GhostMap(const Image* image, const Image* other, Image* mask, const uint32_t histImage[256],
-              const uint32_t histOther[256]);

@@ -42,19 +42,3 @@ int OverEdge(const Image* image, Image* out) {
              out->pitch[0], width, height);
   return QHDR_OK;
 }
-
-void GhostMap(const Image* image, const Image* other, Image* mask, const uint32_t histImage[256],
-              const uint32_t histOther[256]) {
-  uint8_t lut[256];
-  MatchHistLut(histOther, histImage, lut);
-  MapPixels(
-      mask,
-      [&](int m, int y, int otherY) {
-        int difference = std::abs(y - lut[otherY]);
-        // Highlights about to clip say little.
-        if (y >= 248) difference = (difference * (255 - y)) >> 3;
-        if (m == 0 || difference < 9) return m;
-        return std::max(160 - 4 * difference, 0);
-      },
-      mask, image, other);
-}

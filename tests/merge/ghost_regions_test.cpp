@@ -47,7 +47,6 @@ TEST_F(GhostRegions, LowFrameRepairsAHighlight) {
   Run();
   ExpectGhost(ghosts_.bright);
   EXPECT_EQ(ghosts_.others.count, 0);
-  EXPECT_FALSE(ghosts_.giveUp);
   EXPECT_EQ(portrait_.bytes(0).at(200, 200), 1);
   EXPECT_EQ(portrait_.bytes(0).at(400, 200), 255);
   EXPECT_EQ(lowWeight_.bytes(0).at(200, 200), 128);
@@ -68,7 +67,7 @@ TEST_F(GhostRegions, DarkLowFrameIsLeftOut) {
   EXPECT_EQ(lowWeight_.bytes(0).at(200, 200), 128);
 }
 
-TEST_F(GhostRegions, GivesUpOnFacesAndBlackHoles) {
+TEST_F(GhostRegions, LeavesTheWeightsOfFacesAndBlackHoles) {
   const auto cover = [&](int pixels) {
     faces_.Fill([=](int, int x, int y) {
       return Inside(x, y) && y >= 200 && (y - 200) * 100 + x - 150 < pixels && x >= 150 && x < 250;
@@ -76,18 +75,17 @@ TEST_F(GhostRegions, GivesUpOnFacesAndBlackHoles) {
   };
   cover(384);
   Run();
-  EXPECT_FALSE(ghosts_.giveUp);
+  ExpectGhost(ghosts_.bright);
   cover(385);
   Run();
-  EXPECT_TRUE(ghosts_.giveUp);
+  EXPECT_EQ(ghosts_.bright.count, 0);
   ExpectGhost(ghosts_.others);
 
-  ghosts_.giveUp = false;
   cover(0);
   SetLow(5, 60);
   Run();
-  EXPECT_TRUE(ghosts_.giveUp);
   ExpectGhost(ghosts_.others);
+  EXPECT_EQ(lowWeight_.bytes(0).at(200, 200), 128);
 }
 
 TEST_F(GhostRegions, ColourCountsByScene) {

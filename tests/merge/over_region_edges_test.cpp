@@ -5,24 +5,6 @@
 
 namespace {
 
-TEST(GhostMap, WeakensAMaskWhereTheFramesAgree) {
-  // Level of the image, of the other one, mask before and after.
-  constexpr int kCases[][4] = {{100, 108, 200, 200}, {100, 109, 200, 124}, {100, 140, 200, 0},
-                               {100, 141, 200, 0},   {100, 109, 0, 0},     {254, 190, 200, 200},
-                               {248, 218, 200, 56}};
-  constexpr int kCount = std::size(kCases);
-  TestImage image(kCount, 1, QVL_PAF_GRAY), other(kCount, 1, QVL_PAF_GRAY),
-      mask(kCount, 1, QVL_PAF_GRAY), expected(kCount, 1, QVL_PAF_GRAY);
-  image.Fill([&](int, int x, int) { return kCases[x][0]; });
-  other.Fill([&](int, int x, int) { return kCases[x][1]; });
-  mask.Fill([&](int, int x, int) { return kCases[x][2]; });
-  expected.Fill([&](int, int x, int) { return kCases[x][3]; });
-  uint32_t hist[256];
-  std::fill_n(hist, 256, 100);  // equal histograms: levels are compared as they are
-  GhostMap(image.get(), other.get(), mask.get(), hist, hist);
-  EXPECT_TRUE(SameImages(expected, mask));
-}
-
 TEST(OverEdge, RingsLargeBrightAreas) {
   TestImage image(100, 80, QVL_PAF_GRAY), out(100, 80, QVL_PAF_GRAY);
   image.Fill([](int, int x, int y) {
