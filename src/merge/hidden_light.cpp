@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "image/crop.h"
+#include "image/box_filter.h"
 #include "image/downscale.h"
 #include "image/extremum_filter.h"
 #include "image/format.h"
@@ -309,29 +309,17 @@ int Fill(const Image& ref, const Image& smallRef, const LowExposure& low) {
   return QHDR_OK;
 }
 
-// Shows `from` as bright as another exposure.
-void Expose(const Image& from, int gain, Image* out) {
-  ForEachRow(*out, kFastPixels, [&](int y) {
-    MapRow(
-        Row<uint8_t>(*out, 0, y), out->width,
-        [gain](int luma) { return std::min(luma * gain / kFull, 255); }, Row<uint8_t>(from, 0, y));
-    if (y % 2 != 0) return;
-    MapRow(
-        Row<uint8_t>(*out, 1, y / 2), out->width,
-        [gain](int colour) { return std::clamp(128 + (colour - 128) * gain / kFull, 0, 255); },
-        Row<uint8_t>(from, 1, y / 2));
-  });
-}
-
 // `to` takes over the lights that it hides and `from` shows, also in its smaller copy.
-//   gain  how much brighter it shows them, in 1/kFull
-int TakeShownLights(const Image* ref, const LowExposure& from, int gain, const LowExposure& to) {
+//   lut  maps the levels of `from` onto those of `to`
+int TakeShownLights(const Image* ref, const LowExposure& from, const uint8_t lut[256],
+                    const LowExposure& to) {
   ImageGuard gaps, weights, lights;
   QHDR_TRY(CreateSmall(ref, QVL_PAF_GRAY, &gaps));
   MapPixels(
       gaps.get(), [](int own, int others) { return others ? 0 : own; }, to.hidden.get(),
       from.hidden.get());
   if (CountAbove(*gaps, 0) == 0) return QHDR_OK;
+  QHDR_TRY(BoxFilter(gaps.get(), nullptr, 2, nullptr));  // within the margin
 
   QHDR_TRY(CreateImage(weights.out(), ref->width, ref->height, QVL_PAF_GRAY));
   QHDR_TRY(CreateImage(lights.out(), ref->width, ref->height, ref->format));
@@ -340,9 +328,31 @@ int TakeShownLights(const Image* ref, const LowExposure& from, int gain, const L
   MapPixels(
       weights.get(), [](int gap, int light) { return (gap + 1) * LightAt(light) / (2 * kLight); },
       weights.get(), ref);
-  Expose(*from.frame, gain, lights.get());
+  const Exposure exposure = MeasureExposure<uint8_t>(*from.frame, *to.frame, lut);
+  ForEachRow(*ref, kSlowPixels, [&](int y) { ExposeRow(*from.frame, exposure, y, lights.get()); });
   BlendByWeight(to.frame, lights.get(), weights.get());
   return DownscaleImage(to.frame, to.small.get(), kScale, nullptr);
+}
+
+// Counts the levels of the lights that both show. Returns whether there are any.
+bool CountSharedLights(const Image& ref, const LowExposure& a, const LowExposure& b,
+                       uint32_t histA[256], uint32_t histB[256]) {
+  std::fill_n(histA, 256, 0);
+  std::fill_n(histB, 256, 0);
+  bool any = false;
+  for (int y = 0; y < ref.height; ++y) {
+    const auto row = [y](const ImageGuard& image) { return Row<uint8_t>(*image, 0, y); };
+    const uint8_t* light = Row<uint8_t>(ref, 0, y);
+    const uint8_t *hiddenA = row(a.hidden), *hiddenB = row(b.hidden);
+    const uint8_t *levelsA = row(a.small), *levelsB = row(b.small);
+    for (int x = 0; x < ref.width; ++x) {
+      if (light[x] < kClipped || hiddenA[x] || hiddenB[x]) continue;
+      ++histA[levelsA[x]];
+      ++histB[levelsB[x]];
+      any = true;
+    }
+  }
+  return any;
 }
 
 }  // namespace
@@ -362,14 +372,13 @@ int FillHiddenLightsOfTwo(const Image* ref, Image* a, Image* b) {
   QHDR_TRY(LookForHidden(smallRef.get(), &first));
   QHDR_TRY(LookForHidden(smallRef.get(), &second));
 
-  const int gain = FindGain(*second.small, *first.small, [&](int x, int y) {
-    const auto at = [=](const ImageGuard& image) { return Row<uint8_t>(*image, 0, y)[x]; };
-    return at(smallRef) >= kClipped && std::max(at(first.hidden), at(second.hidden)) == 0 &&
-           std::max(at(first.small), at(second.small)) < kClipped;
-  });
-  if (gain > 0) {  // else there is no light that both show
-    QHDR_TRY(TakeShownLights(ref, second, gain, first));
-    QHDR_TRY(TakeShownLights(ref, first, kFull * kFull / gain, second));
+  uint32_t histFirst[256], histSecond[256];
+  if (CountSharedLights(*smallRef, first, second, histFirst, histSecond)) {
+    uint8_t toFirst[256], toSecond[256];
+    MatchHistLut(histSecond, histFirst, toFirst);
+    MatchHistLut(histFirst, histSecond, toSecond);
+    QHDR_TRY(TakeShownLights(ref, second, toFirst, first));
+    QHDR_TRY(TakeShownLights(ref, first, toSecond, second));
     // Only what both hide is left, with the soft edge of what was taken.
     Intersect(first.hidden.get(), second.hidden.get());
     QHDR_TRY(MaxFilter(first.hidden.get()));

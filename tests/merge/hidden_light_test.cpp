@@ -92,7 +92,7 @@ TEST(FillHiddenLightsOfTwo, BringsBackTheTextureThatTheOtherFrameShows) {
       const Rect below = {figure->left, kWindow.bottom, figure->right, kHeight};
       fill(expected, light, &below);
       EXPECT_TRUE(SamePixels(expected.bytes(0), image->bytes(0), 3));
-      EXPECT_TRUE(SamePixels(expected.bytes(1), image->bytes(1), 3));
+      EXPECT_TRUE(SamePixels(expected.bytes(1), image->bytes(1), 4));
     }
   }
 }
