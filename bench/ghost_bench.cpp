@@ -10,6 +10,7 @@
 #include "merge/diff_mask.h"
 #include "merge/ghost_rects.h"
 #include "merge/ghost_regions.h"
+#include "merge/hidden_light.h"
 #include "merge/over_region.h"
 #include "merge/region_blend.h"
 #include "merge/warp_repair.h"
@@ -110,6 +111,20 @@ BENCHMARK(DetectInMode4)
     ->Unit(benchmark::kMillisecond)
     ->MeasureProcessCPUTime()
     ->UseRealTime();
+
+void ShowMomentInLow(benchmark::State& state) {
+  Burst& burst = TheBurst();
+  Frame& low = burst.low;
+  uint8_t darken[256];
+  MatchHistLut(burst.normal.hist, low.hist, darken);
+  TestImage shown(kWidth, kHeight, QVL_PAF_NV12, 0);
+  for (auto _ : state) {
+    Check(CopyImage(shown.get(), low.full.get()));
+    Check(FillHiddenLights(burst.normal.full.get(), shown.get()));
+    Check(TakeFigures(burst.normal.full.get(), shown.get(), darken));
+  }
+}
+BENCHMARK(ShowMomentInLow)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
 void MaskFrame(benchmark::State& state) {
   Burst& burst = TheBurst();

@@ -204,65 +204,107 @@ Exposure<Sample> MeasureExposure(const Image& ref, const Image& frame, const uin
   return exposure;
 }
 
-// Writes a row of the reference, and the chroma below an even one, as the exposure shows it.
 template <typename Sample>
-void ExposeRow(const Image& ref, const Exposure<Sample>& exposure, int y, Image* out) {
-  constexpr int kStep = Exposure<Sample>::kStep, kNeutral = 128 * kStep;
+void ExposeLuma(const Sample* luma, const Exposure<Sample>& exposure, int width, Sample* out) {
   constexpr int kBrightest = Exposure<Sample>::kLevels - 1;  // callers may send more
-  const Sample* from = Row<Sample>(ref, 0, y);
-  Sample* luma = Row<Sample>(*out, 0, y);
-  for (int x = 0; x < out->width; ++x) luma[x] = exposure.luma[std::min<int>(from[x], kBrightest)];
-  if (y % 2 != 0) return;
-  const Sample* colours = Row<Sample>(ref, 1, y / 2);
-  Sample* chroma = Row<Sample>(*out, 1, y / 2);
-  for (int x = 0; x < out->width; ++x) {
-    const int gain = exposure.colour[std::min<int>(from[x & ~1], kBrightest) / kStep];
-    const int colour = kNeutral + (colours[x] - kNeutral) * gain / kFull;
-    chroma[x] = static_cast<Sample>(std::clamp(colour, 0, kBrightest));
+  for (int x = 0; x < width; ++x) out[x] = exposure.luma[std::min<int>(luma[x], kBrightest)];
+}
+
+template <typename Sample>
+void ExposeChroma(const Sample* luma, const Sample* chroma, const Exposure<Sample>& exposure,
+                  int width, Sample* out) {
+  constexpr int kStep = Exposure<Sample>::kStep, kNeutral = 128 * kStep;
+  constexpr int kBrightest = Exposure<Sample>::kLevels - 1;
+  for (int x = 0; x < width; ++x) {
+    const int gain = exposure.colour[std::min<int>(luma[x & ~1], kBrightest) / kStep];
+    const int colour = kNeutral + (chroma[x] - kNeutral) * gain / kFull;
+    out[x] = static_cast<Sample>(std::clamp(colour, 0, kBrightest));
   }
+}
+
+// Mixes another image, as the exposure shows it, into the frame. Rows without weights, which
+// are most of them, cost next to nothing.
+//   weights  gray, divided by 1 << shift
+//   weigh    (weight, level in `ref`, exposed, shown): a pixel's weight, 0 to 128
+template <typename Sample, typename Weigh>
+int MixExposed(const Image& from, const Exposure<Sample>& exposure, const Image& weights, int shift,
+               const Image& ref, const Weigh& weigh, Image* frame) {
+  const int width = frame->width;
+  const Scratch<uint8_t> weightRows(size_t(width) * WorkerCount());
+  const Scratch<Sample> exposedRows(size_t(width) * WorkerCount());
+  if (!weightRows || !exposedRows) return QHDR_ERR_NO_MEMORY;
+  const auto mix = [](int shown, int exposed, int weight) {
+    return (shown * (128 - weight) + exposed * weight + 64) >> 7;
+  };
+  const auto mixRow = [&](int y, uint8_t* weight, Sample* exposed) {
+    const Rect row = {0, y, width, y + 1};
+    ScaleCopyPlane(weight, width, frame->height, 0, weights.plane[0], weights.width, weights.height,
+                   weights.pitch[0], &row, shift);
+    if (std::all_of(weight, weight + width, [](uint8_t w) { return w == 0; })) return;
+    const Sample* source = Row<Sample>(from, 0, y);
+    Sample* luma = Row<Sample>(*frame, 0, y);
+    ExposeLuma(source, exposure, width, exposed);
+    MapRow(weight, width, weigh, weight, Row<const Sample>(ref, 0, y), exposed, luma);
+    MapRow(luma, width, mix, luma, exposed, weight);
+    if (y % 2 != 0) return;
+    Sample* chroma = Row<Sample>(*frame, 1, y / 2);
+    ExposeChroma(source, Row<Sample>(from, 1, y / 2), exposure, width, exposed);
+    for (int x = 1; x < width; x += 2) weight[x] = weight[x - 1];
+    MapRow(chroma, width, mix, chroma, exposed, weight);
+  };
+  const int chunk = (kSlowPixels / width + 2) & ~1;
+  ForRowBands(frame->height, chunk, [&](int top, int bottom, int worker) {
+    const size_t start = size_t(width) * worker;
+    for (int y = top; y < bottom; ++y) mixRow(y, &weightRows[start], &exposedRows[start]);
+  });
+  return QHDR_OK;
 }
 
 template <typename Sample>
 int TakeExposed(const Image* ref, Image* low, const uint8_t lut[256]) {
-  ImageGuard taken, weights;
-  QHDR_TRY(CreateImage(taken.out(), ref->width, ref->height, ref->format));
-  QHDR_TRY(CreateImage(weights.out(), ref->width, ref->height, QVL_PAF_GRAY));
+  constexpr int kBits = kExtraBits<Sample>;
   const Exposure exposure = MeasureExposure<Sample>(*ref, *low, lut);
-  ForEachRow(*ref, kSlowPixels, [&](int y) {
-    ExposeRow(*ref, exposure, y, taken.get());
-    MapRow(
-        Row<uint8_t>(*weights, 0, y), ref->width,
-        [](int a, int b) { return DifferenceWeight(std::abs(a - b) >> kExtraBits<Sample>); },
-        Row<Sample>(*taken, 0, y), Row<Sample>(*low, 0, y));
+  // Pairs of rows and columns are compared by their sums, which halves the noise.
+  ImageGuard weights;
+  QHDR_TRY(CreateImage(weights.out(), ref->width / 2, ref->height / 2, QVL_PAF_GRAY));
+  const Scratch<Sample> exposedRows(size_t{2} * ref->width * WorkerCount());
+  if (!exposedRows) return QHDR_ERR_NO_MEMORY;
+  const int width = ref->width;
+  const int chunk = kSlowPixels / width + 1;
+  ForRowBands(weights->height, chunk, [&](int top, int bottom, int worker) {
+    Sample* upper = &exposedRows[size_t{2} * width * worker];
+    Sample* lower = upper + width;
+    for (int y = top; y < bottom; ++y) {
+      ExposeLuma(Row<Sample>(*ref, 0, 2 * y), exposure, width, upper);
+      ExposeLuma(Row<Sample>(*ref, 0, 2 * y + 1), exposure, width, lower);
+      const Sample* lowUpper = Row<Sample>(*low, 0, 2 * y);
+      const Sample* lowLower = Row<Sample>(*low, 0, 2 * y + 1);
+      uint8_t* weight = Row<uint8_t>(*weights, 0, y);
+      for (int x = 0; x < weights->width; ++x) {
+        const int i = 2 * x;
+        const int exposed = upper[i] + upper[i + 1] + lower[i] + lower[i + 1];
+        const int shown = lowUpper[i] + lowUpper[i + 1] + lowLower[i] + lowLower[i + 1];
+        const int difference = std::abs(exposed - shown) >> (kBits + 2);
+        weight[x] = static_cast<uint8_t>(DifferenceWeight(difference));
+      }
+    }
   });
-  QHDR_TRY(GrowWeights(weights.get(), 2));
-  ForEachRow(*weights, kFastPixels, [&](int y) {
-    uint8_t* weight = Row<uint8_t>(*weights, 0, y);
-    MapRow(
-        weight, weights->width,
-        [](int w, int level, int exposed, int shown) {
-          // Much darker than it should be, it is no light but somebody before it.
-          const int bright = std::max(2 * shown - exposed, 0) >> kExtraBits<Sample>;
-          const int light = level >> kExtraBits<Sample>;
-          const int kept = light >= kClipped ? kLight : std::min(LightAt(light), bright);
-          return w * (kLight - kept) / kLight;
-        },
-        weight, Row<Sample>(*ref, 0, y), Row<Sample>(*taken, 0, y), Row<Sample>(*low, 0, y));
-  });
-  BlendByWeight(low, taken.get(), weights.get());
-  return QHDR_OK;
+  QHDR_TRY(MaxFilter(weights.get()));
+  QHDR_TRY(BoxFilter(weights.get(), nullptr, 2, nullptr));
+  const auto weigh = [](int weight, int level, int exposed, int shown) {
+    // Much darker than it should be, it is no light but somebody before it.
+    const int bright = std::max(2 * shown - exposed, 0) >> kBits, light = level >> kBits;
+    const int kept = light >= kClipped ? kLight : std::min(LightAt(light), bright);
+    return weight * (kLight - kept) / kLight;
+  };
+  return MixExposed(*ref, exposure, *weights, 1, *ref, weigh, low);
 }
 
 template <typename Sample>
-int MixExposed(const Image* ref, Image* frame, const Image* smallWeights, const uint8_t lut[256]) {
-  ImageGuard taken, weights;
-  QHDR_TRY(CreateImage(taken.out(), ref->width, ref->height, ref->format));
-  QHDR_TRY(CreateImage(weights.out(), ref->width, ref->height, QVL_PAF_GRAY));
-  const Exposure exposure = MeasureExposure<Sample>(*ref, *frame, lut);
-  ForEachRow(*ref, kSlowPixels, [&](int y) { ExposeRow(*ref, exposure, y, taken.get()); });
-  Upscale(smallWeights, weights.get(), kScaleShift);
-  BlendByWeight(frame, taken.get(), weights.get());
-  return QHDR_OK;
+int MixReference(const Image* ref, Image* frame, const Image* weights, const uint8_t lut[256]) {
+  const auto weigh = [](int weight, int, int, int) { return weight; };
+  return MixExposed(*ref, MeasureExposure<Sample>(*ref, *frame, lut), *weights, kScaleShift, *ref,
+                    weigh, frame);
 }
 
 // A low exposure, and on a smaller scale a copy of it and what hides lights there.
@@ -313,7 +355,7 @@ int Fill(const Image& ref, const Image& smallRef, const LowExposure& low) {
 //   lut  maps the levels of `from` onto those of `to`
 int TakeShownLights(const Image* ref, const LowExposure& from, const uint8_t lut[256],
                     const LowExposure& to) {
-  ImageGuard gaps, weights, lights;
+  ImageGuard gaps;
   QHDR_TRY(CreateSmall(ref, QVL_PAF_GRAY, &gaps));
   MapPixels(
       gaps.get(), [](int own, int others) { return others ? 0 : own; }, to.hidden.get(),
@@ -321,16 +363,12 @@ int TakeShownLights(const Image* ref, const LowExposure& from, const uint8_t lut
   if (CountAbove(*gaps, 0) == 0) return QHDR_OK;
   QHDR_TRY(BoxFilter(gaps.get(), nullptr, 2, nullptr));  // within the margin
 
-  QHDR_TRY(CreateImage(weights.out(), ref->width, ref->height, QVL_PAF_GRAY));
-  QHDR_TRY(CreateImage(lights.out(), ref->width, ref->height, ref->format));
-  Upscale(gaps.get(), weights.get(), kScaleShift);
   // Dark things in front of the light stay.
-  MapPixels(
-      weights.get(), [](int gap, int light) { return (gap + 1) * LightAt(light) / (2 * kLight); },
-      weights.get(), ref);
+  const auto weigh = [](int gap, int light, int, int) {
+    return (gap + 1) * LightAt(light) / (2 * kLight);
+  };
   const Exposure exposure = MeasureExposure<uint8_t>(*from.frame, *to.frame, lut);
-  ForEachRow(*ref, kSlowPixels, [&](int y) { ExposeRow(*from.frame, exposure, y, lights.get()); });
-  BlendByWeight(to.frame, lights.get(), weights.get());
+  QHDR_TRY(MixExposed(*from.frame, exposure, *gaps, kScaleShift, *ref, weigh, to.frame));
   return DownscaleImage(to.frame, to.small.get(), kScale, nullptr);
 }
 
@@ -394,6 +432,6 @@ int TakeFigures(const Image* ref, Image* low, const uint8_t lut[256]) {
 }
 
 int TakeReference(const Image* ref, Image* frame, const Image* weights, const uint8_t lut[256]) {
-  return IsTenBitFrame(frame->format) ? MixExposed<uint16_t>(ref, frame, weights, lut)
-                                      : MixExposed<uint8_t>(ref, frame, weights, lut);
+  return IsTenBitFrame(frame->format) ? MixReference<uint16_t>(ref, frame, weights, lut)
+                                      : MixReference<uint8_t>(ref, frame, weights, lut);
 }
