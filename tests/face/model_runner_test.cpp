@@ -70,12 +70,14 @@ TEST(ModelRunnerTest, TellsHowManyThingsItFound) {
   mix({1, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 0});
   const model built = net.build();
   ModelDesc desc = {OutputMode::kInstances, 1, 2, 2, 2, 2, 4, {}};
-  desc.engines[0] = {
-      {built.graph.data(), built.graph_bytes(), built.weights.data(), built.weights_bytes()},
-      1,
-      2,
-      {{2, 2, 3, {}, {}, true}},
-      {{2, 2, 1, {}, {}, false}, {2, 2, 4, {}, {}, false}}};
+  EngineDesc& engine = desc.engines[0];
+  engine.model = {built.graph.data(), built.graph_bytes(), built.weights.data(),
+                  built.weights_bytes()};
+  engine.inputCount = 1;
+  engine.outputCount = 2;
+  engine.inputs[0] = {2, 2, 3, {}, {}, true};
+  engine.outputs[0] = {2, 2, 1, {}, {}, false};
+  engine.outputs[1] = {2, 2, 4, {}, {}, false};
   ModelRunner* runner = nullptr;
   ASSERT_EQ(ModelRunner_CreateFrom(1, desc, &runner), 0);
   const Bytes image = {1, 0, 90, 0, 1, 95, 1, 0, 99, 0, 1, 40};
