@@ -21,7 +21,7 @@ constexpr cl_int kForcedError = -5;
 
 void* FindReal(const char* name) {
   static void* const library = dlopen("libOpenCL.so.1", RTLD_NOW | RTLD_LOCAL);
-  return dlsym(library, name);
+  return library ? dlsym(library, name) : nullptr;  // not found here in its place
 }
 template <typename Function>
 Function* Real(const char* name) {
@@ -318,7 +318,7 @@ struct Entry<Tag, Result(Arguments...)> {
   static inline const char* name;
 
   static Result Call(Arguments... arguments) {
-    if (MustFail(name)) {
+    if (MustFail(name) || !FindReal(name)) {  // an emulated machine has no driver
       if constexpr (std::is_same_v<Result, cl_int>) return kForcedError;
       SetError(arguments...);
       return Result();
