@@ -11,8 +11,12 @@
 // Every step-th element; the compiler makes vector code where it knows the step.
 template <typename Arithmetic, int step = 0, typename Element>
 void copy_every(int runtime_step, const Element* from, int count, typename Arithmetic::value* to) {
-  const int64_t distance = step ? step : runtime_step;
-  for (int x = 0; x < count; ++x) to[x] = Arithmetic::from_element(from[x * distance]);
+  if constexpr (step == 1 && std::is_same_v<Element, typename Arithmetic::value>) {
+    std::memcpy(to, from, count * sizeof(Element));
+  } else {
+    const int64_t distance = step ? step : runtime_step;
+    for (int x = 0; x < count; ++x) to[x] = Arithmetic::from_element(from[x * distance]);
+  }
 }
 
 // Finished rows of floats already lie where they belong.
@@ -193,16 +197,22 @@ class plane_convolution {
           continue;
         }
       }
-      const auto sum_row = find_row_function<Arithmetic>(1);
+      const bool is_3x3 = a.kernel_h == 3 && a.kernel_w == 3;
+      if constexpr (is_float) {
+        if (is_3x3) {
+          sum_3x3<Arithmetic>(planes, grid.in_row, offsets, packed, start,
+                              a.output + c * a.out_plane, a.out_row, a.out_h, a.out_w);
+          continue;
+        }
+      }
       for (int y = 0; y < a.out_h; ++y) {
         const Value* from = planes + y * grid.in_row;
-        Element* to = a.output + c * a.out_plane + y * a.out_row;
         Value* result = sums;
-        if constexpr (is_float) result = to;
-        if (taps == 9) {
-          sum_nine_taps<Arithmetic>(from, offsets, packed, start, result, a.out_w);
+        if constexpr (is_float) result = a.output + c * a.out_plane + y * a.out_row;
+        if (is_3x3) {
+          sum_3x3<Arithmetic>(from, 0, offsets, packed, start, result, 0, 1, a.out_w);
         } else {
-          sum_row({from, 0, 1, offsets, taps}, packed, &start, result, 0, a.out_w);
+          sum_row<Arithmetic, 1>({from, 0, 1, offsets, taps}, packed, &start, result, 0, a.out_w);
         }
         if constexpr (!is_float) {
           converting_sink<Element, Arithmetic>{a, sums, 0, y}.finish(c, 1, 0);

@@ -100,34 +100,41 @@ row_function<typename Arithmetic::value> find_row_function(int wanted) {
   return &sum_row<Arithmetic, channels>;
 }
 
-// One row of one output with nine taps of one channel: its weights stay in registers.
-template <typename Arithmetic>
-void sum_nine_taps(const typename Arithmetic::value* input, const int* taps,
-                   const typename Arithmetic::value* weights, typename Arithmetic::value bias,
-                   typename Arithmetic::value* output, int width) {
-  using Value = typename Arithmetic::value;
+// A plane of one channel by a 3x3 window, whose weights stay in registers.
+//   taps     offsets of the window's places: three rows with the same distances
+//   in_row, out_row  from one output row to the next
+template <typename Arithmetic, typename Value = typename Arithmetic::value>
+void sum_3x3(const Value* input, int64_t in_row, const int* taps, const Value* weights, Value bias,
+             Value* output, int64_t out_row, int rows, int width) {
   vec<Value> w[9];
   unrolled<9>([&](auto t) { w[t] = vec_all(weights[t]); });
-  const auto tile = [&]<int vectors>(std::integral_constant<int, vectors>, int x) {
-    vec<Value> sums[vectors];
-    unrolled<vectors>([&](auto v) { sums[v] = vec_all(bias); });
-    unrolled<9>([&](auto t) {
-      const Value* from = input + taps[t] + x;
-      unrolled<vectors>([&](auto v) {
-        sums[v] = Arithmetic::add_product(vec_load(from + v * lanes_of<Value>), w[t], sums[v]);
+  const vec<Value> start = vec_all(bias);
+  const int64_t columns[] = {0, taps[1] - taps[0], taps[2] - taps[0]};
+  const auto sum_columns = [&]<int vectors>(std::integral_constant<int, vectors>, int x) {
+    const Value* from[] = {input + taps[0] + x, input + taps[3] + x, input + taps[6] + x};
+    Value* to = output + x;
+    for (int y = 0; y < rows; ++y, to += out_row) {
+      vec<Value> sums[vectors];
+      unrolled<vectors>([&](auto v) { sums[v] = start; });
+      unrolled<9>([&](auto t) {
+        const Value* place = from[t / 3] + columns[t % 3];
+        unrolled<vectors>([&](auto v) {
+          sums[v] = Arithmetic::add_product(vec_load(place + v * lanes_of<Value>), w[t], sums[v]);
+        });
       });
-    });
-    store_tile(sums, output + x, width - x);
+      store_tile(sums, to, width - x);
+      unrolled<3>([&](auto r) { from[r] += in_row; });
+    }
   };
   // Up to five vectors leave room for the weights, and sums of one alone would wait for
   // each other.
   int x = 0;
   for (; width - x > 5 * lanes_of<Value>; x += 4 * lanes_of<Value>) {
-    tile(std::integral_constant<int, 4>{}, x);
+    sum_columns(std::integral_constant<int, 4>{}, x);
   }
   const int rest = (width - x + lanes_of<Value> - 1) / lanes_of<Value>;
   unrolled<5>([&](auto v) {
-    if (rest == v + 1) tile(std::integral_constant<int, v + 1>{}, x);
+    if (rest == v + 1) sum_columns(std::integral_constant<int, v + 1>{}, x);
   });
 }
 
