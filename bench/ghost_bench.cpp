@@ -60,16 +60,6 @@ struct SmallMask : TestImage {
   SmallMask() : TestImage(kSmallWidth, kSmallHeight, QVL_PAF_GRAY, 0) {}
 };
 
-void DetectInMode1(benchmark::State& state) {
-  Burst& burst = TheBurst();
-  GhostRectList rects;
-  for (auto _ : state) {
-    Check(calcHighGhostRect(burst.normal.small.get(), burst.low.small.get(), {}, &rects));
-  }
-  state.counters["ghosts"] = rects.count;
-}
-BENCHMARK(DetectInMode1)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
-
 void DetectInMode3(benchmark::State& state) {
   Burst& burst = TheBurst();
   SmallMask diffMap, overMap;

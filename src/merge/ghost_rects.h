@@ -5,8 +5,6 @@
 
 #include "image/image.h"
 
-struct GlobalTransform;
-
 constexpr int kMaxGhostRects = 15;
 
 struct GhostRectList {
@@ -52,15 +50,6 @@ void SplitRectsByMaskCount(const Image* mask, GhostRectList* rects, GhostRectLis
 [[nodiscard]] int GhostRectsFromMask(const Image* mask, GhostRectList* separate,
                                      GhostRectList* overlapping, const GhostRectList& reference,
                                      const GhostRectList& other);
-
-// Finds ghosts in front of clipped highlights between two exposures.
-//   ref        0x604, plane 0 is read
-//   frame      the same of the other exposure, not aligned yet
-//   transform  maps frame onto ref at this size
-//   out        emptied, then filled in ref's coordinates
-// Returns 0, 4 or the code of a failed step.
-[[nodiscard]] int calcHighGhostRect(const Image* ref, const Image* frame,
-                                    const GlobalTransform& transform, GhostRectList* out);
 
 // Brings rectangles of an image 1/scale as large to a frame of width x height and
 // grows them to multiples of 32. `widen` adds a margin of about 16 frame pixels

@@ -44,29 +44,27 @@ struct Grid {
   }
 };
 
-// How much brighter `to` shows the pixels (x, y) that count than `from` does, in 1/kFull; 0 if
-// `from` is black there. Another exposure scales all levels about alike.
-template <typename Counts>
-int FindGain(const Image& from, const Image& to, const Counts& counts) {
-  int64_t sumFrom = 0, sumTo = 0;
-  for (int y = 0; y < from.height; ++y) {
-    const uint8_t* rowFrom = Row<uint8_t>(from, 0, y);
-    const uint8_t* rowTo = Row<uint8_t>(to, 0, y);
-    for (int x = 0; x < from.width; ++x) {
-      const bool count = counts(x, y);
-      sumFrom += count ? rowFrom[x] : 0;
-      sumTo += count ? rowTo[x] : 0;
+// How much brighter the low exposure is than the reference where that one doesn't clip, in
+// 1/kFull; 0 if the reference is black there. Another exposure scales all levels about alike.
+int FindGain(const Image& ref, const Image& low) {
+  int64_t sumRef = 0, sumLow = 0;
+  for (int y = 0; y < ref.height; ++y) {
+    const uint8_t* rowRef = Row<uint8_t>(ref, 0, y);
+    const uint8_t* rowLow = Row<uint8_t>(low, 0, y);
+    for (int x = 0; x < ref.width; ++x) {
+      const bool counts = rowRef[x] < kClipped - 8;
+      sumRef += counts ? rowRef[x] : 0;
+      sumLow += counts ? rowLow[x] : 0;
     }
   }
-  if (sumFrom == 0) return 0;
-  return static_cast<int>(std::min<int64_t>(kFull * sumTo / sumFrom, 255 * kFull));
+  if (sumRef == 0) return 0;
+  return static_cast<int>(std::min<int64_t>(kFull * sumLow / sumRef, 255 * kFull));
 }
 
 // Marks what hides a light, with some margin: its rims may be as bright as the light, which
 // they must not pass for.
 int FindHidden(const Image* ref, const Image* low, Image* hidden) {
-  const int gain = FindGain(
-      *ref, *low, [&](int x, int y) { return Row<uint8_t>(*ref, 0, y)[x] < kClipped - 8; });
+  const int gain = FindGain(*ref, *low);
   MapPixels(
       hidden,
       [=](int light, int level) {

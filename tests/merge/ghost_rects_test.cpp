@@ -1,6 +1,5 @@
 #include "merge/ghost_rects.h"
 
-#include "registration/transform.h"
 #include "support/test_plane.h"
 
 static bool operator==(const Rect& a, const Rect& b) {
@@ -119,36 +118,6 @@ TEST(ScaleGhostRects, GrowsToTheGrid) {
     ScaleGhostRects(&rects, 4000, 3000, c.scale, c.widen);
     EXPECT_EQ(List(rects), Rects({c.expected}));
   }
-}
-
-TEST(CalcHighGhostRect, FindsGhostsInFrontOfTheSky) {
-  // The normal frame clips the sky, the low frame shows it.
-  TestImage ref(640, 480, QVL_PAF_YUV444P), frame(640, 480, QVL_PAF_YUV444P);
-  const auto ground = [](int x, int y) { return 40 + (x / 16 * 13 + y / 16 * 29) % 100; };
-  ref.Fill([&](int, int x, int y) { return y < 200 ? 255 : ground(x, y); });
-  frame.Fill([&](int, int x, int y) { return y < 200 ? 130 : ground(x, y) / 2; });
-  GhostRectList out = MakeList({{1, 2, 3, 4}});
-  ASSERT_EQ(calcHighGhostRect(ref.get(), frame.get(), {}, &out), QHDR_OK);
-  EXPECT_EQ(List(out), Rects());
-
-  // A bird flies from right to left.
-  const Rect birds[] = {{440, 40, 540, 130}, {80, 40, 180, 130}};
-  Paint(ref, birds[0], 40);
-  Paint(frame, birds[1], 20);
-  ASSERT_EQ(calcHighGhostRect(ref.get(), frame.get(), {}, &out), QHDR_OK);
-  ASSERT_EQ(out.count, 2);
-  for (int i = 0; i < 2; ++i) {
-    const Rect &rect = out.rects[i], &bird = birds[i];
-    EXPECT_TRUE(rect.left <= bird.left && rect.top <= bird.top && rect.right >= bird.right &&
-                rect.bottom >= bird.bottom);
-    EXPECT_TRUE(rect.left > bird.left - 80 && rect.right < bird.right + 80 && rect.bottom < 240);
-  }
-
-  // A frame that the transform takes out of the picture has nothing to compare.
-  GlobalTransform away;
-  away.t[0] = 5000;
-  ASSERT_EQ(calcHighGhostRect(ref.get(), frame.get(), away, &out), QHDR_OK);
-  EXPECT_EQ(List(out), Rects());
 }
 
 }  // namespace

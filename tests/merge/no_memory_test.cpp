@@ -63,8 +63,6 @@ const struct {
      }},
     {"GhostRectsFromMask",
      [](Images& i) { return GhostRectsFromMask(i.mask.get(), &i.rects, &i.others, {}, {}); }},
-    {"calcHighGhostRect",
-     [](Images& i) { return calcHighGhostRect(i.small.get(), i.smallDark.get(), {}, &i.rects); }},
     {"SGR_BuildGhostMaps",
      [](Images& i) {
        return SGR_BuildGhostMaps({i.small.get(), i.smallDark.get(), kLum, 0}, i.mask.get(),
