@@ -143,9 +143,10 @@ TEST_P(SceneFusion, ShowsWhatMovedOnce) {
     const int x = kWalkerX + i * kStep, y = kHeight / 2;
     const double change =
         LeastDifference(*still.out, *moving.out, {x - 40, y - 120, x + 40, y + 120});
-    const bool reference = i == (test.inputMode == 2);
-    if (reference) {
+    if (i == (test.inputMode == 2)) {  // the reference
       EXPECT_GT(change, 20);
+      const Rect person = {x - 40, y - 120, x + 40, y + 60};
+      EXPECT_GT(BestCorrelation(*moving.out, *moving.frame(i).get(), person), 0.95);
     } else {
       EXPECT_LT(change, kTrail) << "frame " << i;
     }

@@ -102,10 +102,7 @@ const struct {
        i.work.Fill([](int plane, int, int) { return plane ? 128 : 60; });
        return FillHiddenLightsOfTwo(i.frame.get(), i.dark.get(), i.work.get());
      }},
-    {"TakeFigures",
-     [](Images& i) {
-       return TakeFigures(i.frame.get(), i.dark.get(), i.lut);
-     }},
+    {"TakeFigures", [](Images& i) { return TakeFigures(i.frame.get(), i.dark.get(), i.lut); }},
     {"HighGhostBlend",
      [](Images& i) {
        return HighGhostBlend(i.frame.get(), i.dark.get(), i.frame.get(), i.dark.get(), i.work.get(),
