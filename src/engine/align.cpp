@@ -16,9 +16,34 @@ int AlignSmallCopies(Run& run) {
   const Frame& anchor = *run.anchor;
   return ForEachFrame(run.Frames(), [&](Frame& frame) -> int {
     if (&frame == &anchor) return QHDR_OK;
-    return GlobalAlignTask(anchor.small.get(), frame.small.get(), frame.aligned.get(),
-                           anchor.luma(), frame.luma(), &frame.whole);
+    QHDR_TRY(GlobalAlignTask(anchor.small.get(), frame.small.get(), frame.aligned.get(),
+                             anchor.luma(), frame.luma(), &frame.whole));
+    return frame.whole.apart ? QHDR_ERR_ALIGN_FAILED : QHDR_OK;
   });
+}
+
+// Finds what the fused frames lack at the borders, while their offsets still tell it: those of
+// single blocks follow whoever moves there.
+void MeasureCovered(Run& run) {
+  // Nobody sees a line or two of that; enlarging the picture for them would soften it.
+  constexpr int kUnseen = 2;
+  const auto lost = [](int offset) { return offset > kUnseen ? offset : 0; };
+  const int width = run.output.image->width, height = run.output.image->height;
+  const int columns = OffsetMapSize(width), rows = OffsetMapSize(height);
+  Rect& area = run.covered;
+  area = {0, 0, width, height};
+  for (const Frame* frame : run.FusedFrames()) {
+    const int32_t* x = frame->blockX.get();
+    const int32_t* y = frame->blockY.get();
+    for (int row = 0; row < rows; ++row) {
+      area.left = std::max(area.left, lost(-x[row * columns]));
+      area.right = std::min(area.right, width - lost(x[row * columns + columns - 1]));
+    }
+    for (int column = 0; column < columns; ++column) {
+      area.top = std::max(area.top, lost(-y[column]));
+      area.bottom = std::min(area.bottom, height - lost(y[(rows - 1) * columns + column]));
+    }
+  }
 }
 
 void SpreadToBlocks(Run& run) {
@@ -29,10 +54,7 @@ void SpreadToBlocks(Run& run) {
     TransformToBlockOffsets(ScaleUpTransform(frame->whole.transform, kSmallScale),
                             frame->blockX.get(), frame->blockY.get(), columns, rows, kBlock);
   }
-  // The search for blocks replaces the offsets, but what the frames lack at the borders stays
-  // lost. Nobody sees a line or two of that; enlarging the picture for them would soften it.
-  constexpr int kUnseen = 2;
-  NarrowCovered(run, kUnseen);
+  MeasureCovered(run);
 }
 
 // One after the other: each warp uses all threads.
@@ -83,26 +105,6 @@ int FindBlocks(const Run& run, std::span<Frame* const> frames) {
 }
 
 }  // namespace
-
-void NarrowCovered(Run& run, int ignored) {
-  const auto lost = [ignored](int offset) { return offset > ignored ? offset : 0; };
-  const int width = run.output.image->width, height = run.output.image->height;
-  const int columns = OffsetMapSize(width), rows = OffsetMapSize(height);
-  Rect& area = run.covered;
-  area = {area.left, area.top, std::min(area.right, width), std::min(area.bottom, height)};
-  for (const Frame* frame : run.FusedFrames()) {
-    const int32_t* x = frame->blockX.get();
-    const int32_t* y = frame->blockY.get();
-    for (int row = 0; row < rows; ++row) {
-      area.left = std::max(area.left, lost(-x[row * columns]));
-      area.right = std::min(area.right, width - lost(x[row * columns + columns - 1]));
-    }
-    for (int column = 0; column < columns; ++column) {
-      area.top = std::max(area.top, lost(-y[column]));
-      area.bottom = std::min(area.bottom, height - lost(y[(rows - 1) * columns + column]));
-    }
-  }
-}
 
 int AlignFrames(Run& run) {
   QHDR_TRY(AlignSmallCopies(run));

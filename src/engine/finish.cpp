@@ -24,8 +24,7 @@ bool IsUsable(Rect area, const Image& out) {
 }
 
 // What all frames show, on even pixels.
-Rect CommonArea(Run& run) {
-  NarrowCovered(run, 0);
+Rect CommonArea(const Run& run) {
   const Rect& covered = run.covered;
   return {(covered.left + 1) & ~1, (covered.top + 1) & ~1, covered.right & ~1, covered.bottom & ~1};
 }

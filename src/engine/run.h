@@ -113,9 +113,5 @@ template <typename Function>
 // Writes run.people from the reference.
 [[nodiscard]] int MaskPeople(Run& run, FaceSource source);
 
-// Cuts off `covered` what a warp by the offsets leaves empty in the fused frames. Borders of
-// up to `ignored` pixels stay.
-void NarrowCovered(Run& run, int ignored);
-
 // Enlarges a small mask to plane 0 of a full-size image.
 [[nodiscard]] int EnlargeMask(const Run& run, const Image& mask, Image* full);

@@ -440,7 +440,7 @@ bool TrackOneFeature(const FeatureTracker& tracker, const FrameSlot& slot, int f
     return TrackedLevel{tracker.reference[l], tracker.gradientX[l], tracker.gradientY[l],
                         slot.levels[l]};
   };
-  int dx = 0, dy = 0;
+  int dx = tracker.startX >> tracker.levelCount, dy = tracker.startY >> tracker.levelCount;
   for (int l = tracker.levelCount - 1; l > 0; --l) {
     dx *= 2;
     dy *= 2;

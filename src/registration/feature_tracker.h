@@ -38,7 +38,10 @@ struct FeatureTracker {
   int slotCount;
   int maxFeatures;
   int count;  // features found
-  float* x;   // their positions in the reference
+  // Where tracking starts: how far the frame is known to be shifted. At first not at all.
+  int startX;
+  int startY;
+  float* x;  // their positions in the reference
   float* y;
   FeatureDescriptor* descriptors;
   FeatureDescriptor* frameDescriptors;  // of the image tracked last

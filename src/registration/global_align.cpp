@@ -6,6 +6,7 @@
 #include "registration/pair_brightness.h"
 #include "registration/perspective_warp.h"
 #include "registration/robust_fit.h"
+#include "registration/whole_shift.h"
 
 namespace {
 
@@ -40,6 +41,15 @@ void CollectMatches(const FeatureTracker& tracker, Matches* matches) {
   }
 }
 
+bool FitTransform(const Image& reference, const FeatureTracker& tracker,
+                  GlobalTransform* transform) {
+  float positions[4][kMaxFeatures];
+  Matches matches = {positions[0], positions[1], positions[2], positions[3], 0};
+  CollectMatches(tracker, &matches);
+  alignas(float) uint8_t work[kMaxFeatures * kFitBytesPerMatch];
+  return FitGlobalTransform(work, reference.width, reference.height, matches, transform) == 0;
+}
+
 // Finds the transform, or leaves the identity and sets *found to false.
 int EstimateTransform(const Image& reference, const Image& frame, GlobalTransform* transform,
                       bool* found) {
@@ -49,16 +59,20 @@ int EstimateTransform(const Image& reference, const Image& frame, GlobalTransfor
   const TrackerGuard tracker(
       CreateFeatureTracker(&reference, 4, 5, kFeaturesPerCell, kMaxFeatures, nullptr, nullptr));
   if (!tracker.get()) return QHDR_ERR_NO_MEMORY;
-  if (tracker->count < 3) return QHDR_OK;
 
+  // Features that moved far are only found again near their new place.
+  Shift shift;
+  bool clear;
+  QHDR_TRY(FindWholeShift(reference, frame, &shift, &clear));
+  tracker->startX = shift.x;
+  tracker->startY = shift.y;
   TrackFeatures(tracker.get(), &frame, nullptr, nullptr, false);
-  float positions[4][kMaxFeatures];
-  Matches matches = {positions[0], positions[1], positions[2], positions[3], 0};
-  CollectMatches(*tracker.get(), &matches);
+  *found = FitTransform(reference, *tracker.get(), transform);
+  if (*found) return QHDR_OK;
 
-  alignas(float) uint8_t work[kMaxFeatures * kFitBytesPerMatch];
-  *found = FitGlobalTransform(work, reference.width, reference.height, matches, transform) == 0;
-  if (!*found) *transform = {};
+  // Too few of them are, where the exposures share little: then the shift alone has to do.
+  *transform = {.t = {double(shift.x), double(shift.y)}};
+  *found = clear;
   return QHDR_OK;
 }
 
@@ -96,10 +110,8 @@ int GlobalAlignTask(const Image* reference, Image* frame, Image* output, LumaSta
   if (!output) return QHDR_OK;
 
   QHDR_TRY(WarpOntoReference(frame, output, out->transform, &out->valid));
-  if (20 * Width(out->valid) < 19 * reference->width ||
-      20 * Height(out->valid) < 19 * reference->height) {
-    out->failed = true;
-  }
+  out->apart = 10 * Width(out->valid) < 9 * reference->width ||
+               10 * Height(out->valid) < 9 * reference->height;
   return QHDR_OK;
 }
 

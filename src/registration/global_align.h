@@ -14,7 +14,8 @@
 // How a frame lies against the reference.
 struct GlobalAlignment {
   GlobalTransform transform;
-  bool failed = false;  // no transform was found, or the frames share too little
+  bool failed = false;  // no transform was found
+  bool apart = false;   // the frames share less than 90% of their width or height
   Rect valid = {};      // the part of the warped frame that holds picture
 };
 
@@ -22,8 +23,8 @@ struct GlobalAlignment {
 // reference.
 //   output  receives the frame as the reference sees it; may be the frame, or
 //           null for no warp
-//   out     keeps the identity when no transform was found. It has also failed when
-//           the warped frame covers less than 95% of the reference's width or height.
+//   out     keeps the identity when no transform was found; `apart` and `valid` are only
+//           known with an output
 // Returns 0, or 4 with *out and output undefined.
 [[nodiscard]] int GlobalAlignTask(const Image* reference, Image* frame, Image* output,
                                   LumaStatistics ofReference, LumaStatistics ofFrame,

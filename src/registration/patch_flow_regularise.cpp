@@ -50,6 +50,7 @@ int RegulariseLevelFlow(FlowLevel* level, int halvings) {
 int FinishFinestFlow(FlowLevel* level) {
   constexpr int kNearlyClipped = 15648;  // sum of a patch with a mean of 244.5
   constexpr double kTolerance = 32;
+  constexpr float kFlat = 4 * kPatchSamples;  // a standard deviation of 2
 
   FlowGrid* flow = &level->flow;
   const int columns = flow->width();
@@ -60,9 +61,11 @@ int FinishFinestFlow(FlowLevel* level) {
   for (int row = 0; row < rows; ++row) {
     for (int column = 0; column < columns; ++column) {
       uint8_t* mark = &still[size_t(row) * columns + column];
-      *mark = 0;
       const Patch reference = ReferencePatch(*level, column, row);
-      if (SumOfSamples(reference) < kNearlyClipped) continue;
+      // What clips in one exposure has texture in another, but nothing to compare it with.
+      const bool flat = SquaredDifferences(reference, Patch{}).aroundMean < kFlat;
+      *mark = flat ? 255 : 0;
+      if (flat || SumOfSamples(reference) < kNearlyClipped) continue;
       const auto error = [&](Flow candidate) {
         return SquaredDifferences(reference, SamplePatch(*level, column, row, candidate))
             .aroundMean;

@@ -10,6 +10,6 @@ void PatchMeans(const FlowLevel& level, uint8_t* means);
 // `halvings` says how much smaller than the frame the level is. Returns 0 or 4.
 [[nodiscard]] int RegulariseLevelFlow(FlowLevel* level, int halvings);
 
-// Sets clipped areas to no motion, unless they fit clearly worse that way, and takes
-// out stray flows. Returns 0 or 4.
+// Sets areas without texture to no motion, and clipped ones unless they fit clearly worse
+// that way; takes out stray flows. Returns 0 or 4.
 [[nodiscard]] int FinishFinestFlow(FlowLevel* level);

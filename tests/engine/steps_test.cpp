@@ -102,12 +102,20 @@ TEST(AlignFrames, RemembersWhatTheFramesLackAtTheBorders) {
   Burst burst(kWidth, kHeight, QVL_PAF_NV12, {0, -1, -0.5f});
   const double shifts[] = {0, kLeft, -kRight};
   for (int i = 0; i < 3; ++i) {
-    scene.Render({.ev = burst.list.EV[i], .shiftX = shifts[i]}, burst.frame(i).get());
+    // Somebody who walks along the lower border changes nothing about that.
+    scene.Render({.ev = burst.list.EV[i],
+                  .shiftX = shifts[i],
+                  .object = true,
+                  .objectX = 300.0 + 20 * i,
+                  .objectY = kHeight - 40.0 - 12 * i},
+                 burst.frame(i).get());
   }
   PreparedRun run(&burst, 7, 8);
   EXPECT_EQ(run.Until(AlignBlocks), QHDR_OK);
   EXPECT_NEAR(run->covered.left, kLeft, 1);
   EXPECT_NEAR(run->covered.right, kWidth - kRight, 1);
+  EXPECT_EQ(run->covered.top, 0);
+  EXPECT_EQ(run->covered.bottom, kHeight);
 }
 
 double MeanLuma(const Image& image) {
@@ -130,9 +138,7 @@ TEST(Finish10Bit, CropsWhatTheFramesDoNotShare) {
       Row<uint16_t>(*run->output.image, 0, y)[x] = border ? 1023 : 300 + x % 32;
     }
   }
-  const int blocks = OffsetMapSize(kWidth) * OffsetMapSize(kHeight);
-  std::fill_n(run->over.blockX.get(), blocks, 12);
-  std::fill_n(run->over.blockY.get(), blocks, 12);
+  run->covered = {0, 0, kWidth - 12, kHeight - 12};
   EXPECT_EQ(Finish10Bit(*run), QHDR_OK);
   EXPECT_NEAR(MeanLuma(*burst.out) / 64, 315.5, 3);
 }

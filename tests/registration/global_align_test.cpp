@@ -57,10 +57,14 @@ class GlobalAlign : public ::testing::Test {
 };
 
 TEST_F(GlobalAlign, FindsTheHandsMotionAcrossExposures) {
-  for (double ev : {-2.0, 0.0, 2.0}) {
-    SCOPED_TRACE(ev);
-    const SceneView view = {
-        .ev = ev, .shiftX = 37, .shiftY = -21, .degrees = 0.8, .noise = 2, .noiseSeed = 2};
+  for (SceneView view : {SceneView{.ev = -2, .shiftX = 37, .shiftY = -21},
+                         {.ev = 0, .shiftX = 37, .shiftY = -21},
+                         {.ev = 2, .shiftX = 37, .shiftY = -21},
+                         {.ev = -2, .shiftX = -150, .shiftY = 30}}) {
+    SCOPED_TRACE(view.ev);
+    view.degrees = 0.8;
+    view.noise = 2;
+    view.noiseSeed = 2;
     SmallFrame frame(Scene(), view);
     TestImage output(frame.image->width, frame.image->height, QVL_PAF_GRAY);
     const Alignment found = Align(Reference(), frame, output.get());
@@ -79,7 +83,7 @@ TEST_F(GlobalAlign, FindsTheHandsMotionAcrossExposures) {
     EXPECT_LT(error, 0.5);
 
     // The warp shows the reference's view, and fills what the frame lacks.
-    if (ev != 0) continue;
+    if (view.ev != 0) continue;
     int64_t difference = 0;
     for (int y = 0; y < output->height; ++y) {
       for (int x = 0; x < output->width; ++x) {
@@ -94,13 +98,30 @@ TEST_F(GlobalAlign, FindsTheHandsMotionAcrossExposures) {
   }
 }
 
-TEST_F(GlobalAlign, ReportsPoorCoverage) {
-  SmallFrame frame(Scene(), {.shiftX = 120, .noise = 1, .noiseSeed = 3});
+TEST_F(GlobalAlign, ReportsFramesThatShareTooLittle) {
+  SmallFrame frame(Scene(), {.shiftX = 216, .noise = 1, .noiseSeed = 3});
   TestImage output(frame.image->width, frame.image->height, QVL_PAF_GRAY);
   const Alignment far = Align(Reference(), frame, output.get());
-  EXPECT_EQ(far.failed, 1);
-  EXPECT_NEAR(far.transform.t[0], -30, 2);
-  EXPECT_EQ(Align(Reference(), frame, nullptr).failed, 0);
+  EXPECT_TRUE(far.apart);
+  EXPECT_FALSE(far.failed);
+  EXPECT_NEAR(far.transform.t[0], -54, 2);
+}
+
+// One light in the dark: there is too little to fit a transform to.
+TEST_F(GlobalAlign, FollowsASingleLight) {
+  SmallFrame reference(320, 240), frame(320, 240);
+  const auto draw = [](SmallFrame& small, int left, int top) {
+    small.image.Fill([=](int, int x, int y) {
+      return x >= left && x < left + 90 && y >= top && y < top + 70 ? 200 : 20;
+    });
+    small.Measure();
+  };
+  draw(reference, 110, 80);
+  draw(frame, 127, 69);
+  const Alignment result = Align(reference, frame, nullptr);
+  EXPECT_FALSE(result.failed);
+  EXPECT_EQ(result.transform.t[0], 17);
+  EXPECT_EQ(result.transform.t[1], -11);
 }
 
 TEST_F(GlobalAlign, LeavesABlankWallWhereItIs) {

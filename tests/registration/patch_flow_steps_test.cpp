@@ -86,8 +86,8 @@ TEST_F(FlowSteps, UpsamplingRepeatsTheLastWholeBlock) {
   EXPECT_EQ(fine.at(0, 0), (Flow{3, -4}));
 }
 
-// Clipped areas show no texture, so whatever motion was found there is chance.
-TEST(PatchFlowSteps, ClippedAreasStandStill) {
+// Whatever motion was found in areas without texture is chance.
+TEST(PatchFlowSteps, ClippedAndFlatAreasStandStill) {
   constexpr int kCells = 24;
   FlowLevel level;
   ASSERT_EQ(level.ref.Create(8 * kCells, 8 * kCells), QHDR_OK);
@@ -96,7 +96,9 @@ TEST(PatchFlowSteps, ClippedAreasStandStill) {
   level.origin = level.cur.at(0, 0);
   for (int y = 0; y < 8 * kCells; ++y) {
     for (int x = 0; x < 8 * kCells; ++x) {
-      *level.ref.at(x, y) = *level.cur.at(x, y) = x < 4 * kCells ? 255 : 244;
+      const int texture = (x / 3 * 7 + y / 3 * 5) % 40;
+      *level.ref.at(x, y) = x < 64 ? 255 : x < 128 ? 100 : 100 + texture;
+      *level.cur.at(x, y) = 100 + texture;
     }
   }
   level.ref.RepeatEdges();
@@ -104,6 +106,7 @@ TEST(PatchFlowSteps, ClippedAreasStandStill) {
   for (int i = 0; i < kCells * kCells; ++i) level.flow.Set(i % kCells, i / kCells, {2, 1});
   ASSERT_EQ(FinishFinestFlow(&level), QHDR_OK);
   EXPECT_EQ(level.flow.at(3, 12), (Flow{0, 0}));
+  EXPECT_EQ(level.flow.at(11, 12), (Flow{0, 0}));
   EXPECT_EQ(level.flow.at(20, 12), (Flow{2, 1}));
 }
 
