@@ -134,7 +134,7 @@ Blend FindBlend(int d, double scale, double inverse) {
 int Enlarge(const Picture& src, const Target& dst, const Scales& scales, int channels) {
   const int samples = dst.width * channels;
   const Scratch<Blend> columns(dst.width);
-  const Scratch<int32_t> lines(nullptr, 2 * int64_t{samples});
+  const Scratch<int32_t> lines(2 * int64_t{samples});
   if (!columns || !lines) return QHDR_ERR_NO_MEMORY;
   for (int x = 0; x < dst.width; ++x) {
     columns[x] = FindBlend(x, scales.x, scales.inverseX);

@@ -1,7 +1,9 @@
 #include "face/face_crop.h"
 
 #include <algorithm>
+#include <optional>
 
+#include "image/format.h"
 #include "image/plane_ops.h"
 
 namespace {
@@ -24,28 +26,30 @@ struct CropFormat {
 };
 
 constexpr Channel kLuma = {0, 0, 1, 0};
-constexpr Channel kPlane1 = {1, 1, 1, 0}, kPlane2 = {2, 1, 1, 0};
-constexpr Channel kEven = {1, 1, 2, 0}, kOdd = {1, 1, 2, 1};
 
-constexpr CropFormat kFormats[] = {
+// Formats with one plane.
+constexpr CropFormat kSinglePlane[] = {
     {0x201, Colours::kBgr, {{0, 0, 3, 0}, {0, 0, 3, 1}, {0, 0, 3, 2}}},
     {0x204, Colours::kBgr, {{0, 0, 3, 2}, {0, 0, 3, 1}, {0, 0, 3, 0}}},
     {0x302, Colours::kBgr, {{0, 0, 4, 0}, {0, 0, 4, 1}, {0, 0, 4, 2}}},
     {0x305, Colours::kBgr, {{0, 0, 4, 2}, {0, 0, 4, 1}, {0, 0, 4, 0}}},
     {0x501, Colours::kYuv, {{0, 0, 2, 0}, {0, 1, 4, 1, 0}, {0, 1, 4, 3, 0}}},
-    {0x601, Colours::kYuv, {kLuma, kPlane1, kPlane2}},
-    {0x605, Colours::kYuv, {kLuma, kPlane2, kPlane1}},
     {0x701, Colours::kGray, {kLuma, kLuma, kLuma}},
-    {0x801, Colours::kYuv, {kLuma, kEven, kOdd}},
-    {0x802, Colours::kYuv, {kLuma, kOdd, kEven}},
     {0xC02, Colours::kGray16, {{0, 0, 2, 0}, {0, 0, 2, 0}, {0, 0, 2, 0}}},
 };
 
-const CropFormat* FindCropFormat(uint32_t code) {
-  for (const CropFormat& format : kFormats) {
-    if (format.code == code) return &format;
+std::optional<CropFormat> FindCropFormat(uint32_t code) {
+  for (const CropFormat& format : kSinglePlane) {
+    if (format.code == code) return format;
   }
-  return nullptr;
+  const FormatInfo* info = FindFormat(code);
+  if (!info) return {};
+  const int u = info->uPlace, v = 1 - u;
+  if (IsByteFrame(code)) {
+    return CropFormat{code, Colours::kYuv, {kLuma, {1, 1, 2, u}, {1, 1, 2, v}}};
+  }
+  if (info->planes != 3 || info->plane[1].xShare * info->plane[1].yShare != 4) return {};
+  return CropFormat{code, Colours::kYuv, {kLuma, {1 + u, 1, 1, 0}, {1 + v, 1, 1, 0}}};
 }
 
 // One row of the picture, channel by channel.
@@ -143,7 +147,7 @@ struct Span {
 }  // namespace
 
 bool CanCrop(const Image& image) {
-  const CropFormat* format = FindCropFormat(image.format);
+  const std::optional<CropFormat> format = FindCropFormat(image.format);
   if (!format) return false;
   for (const Channel& channel : format->channels) {
     if (!image.plane[channel.plane]) return false;
@@ -156,7 +160,7 @@ int FaceCropToPlanes(const Image& image, float* planes, int width, int height, u
   if (kind > kPlaneGray) return QHDR_ERR_INVALID_PARAM;
   const int area = width * height, count = kind == kPlaneGray ? 1 : 3;
   std::fill_n(planes, count * area, 0.0f);
-  const CropFormat* format = FindCropFormat(image.format);
+  const std::optional<CropFormat> format = FindCropFormat(image.format);
   if (!format) return QHDR_ERR_UNSUPPORTED;
 
   const Span columns(box.left, box.right, image.width, width);

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "face/face_networks.h"
+#include "image/format.h"
 #include "image/plane_ops.h"
 
 // Lists of records have room for maxFaces, or twice as many where noted.
@@ -257,8 +258,8 @@ void FaceDetect_Release(FaceDetectHandle* handle) {
 
 int FaceDetect_CheckImage(const Image& image) {
   constexpr int kSmallestSide = 48;
-  const bool pairs = image.format == QVL_PAF_NV12 || image.format == QVL_PAF_NV21;
-  if (pairs && (image.width % 2 != 0 || image.height % 2 != 0)) return kUnusable;
+  const bool odd = image.width % 2 != 0 || image.height % 2 != 0;
+  if (odd && IsByteFrame(image.format)) return kUnusable;
   const bool fits = CanCrop(image) && std::min(image.width, image.height) >= kSmallestSide;
   return fits ? QHDR_OK : QHDR_ERR_INVALID_PARAM;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "face/area_resize.h"
+#include "image/format.h"
 #include "image/resize.h"
 #include "image/rotate.h"
 #include "platform/memory.h"
@@ -44,8 +45,8 @@ Image PackedView(uint8_t* pixels, int width, int height) {
 }
 
 int ToPacked(const Image& image, Image* packed) {
-  return image.format == QVL_PAF_NV21 ? NV21ToBGR24Q5(&image, packed)
-                                      : NV12ToBGR24Q5(&image, packed);
+  return PlaceOfU(image.format) == 1 ? NV21ToBGR24Q5(&image, packed)
+                                     : NV12ToBGR24Q5(&image, packed);
 }
 
 // Resizes and turns the frame before it is converted. Angles that aren't quarter turns
@@ -116,9 +117,7 @@ int PrepareByArea(Image window, uint32_t rotation, Image* target) {
 int PrepareModelInput(const Image& image, const Rect* crop, uint32_t rotation, bool area, int width,
                       int height, uint8_t* buffer) {
   const bool packed = image.format == QVL_PAF_BGR24;
-  if (!packed && image.format != QVL_PAF_NV12 && image.format != QVL_PAF_NV21) {
-    return QHDR_ERR_INVALID_PARAM;
-  }
+  if (!packed && !IsByteFrame(image.format)) return QHDR_ERR_INVALID_PARAM;
   if ((packed || area) && (rotation > 360 || rotation % 90 != 0)) return QHDR_ERR_INVALID_PARAM;
   Image window;
   QHDR_TRY(FindWindow(image, crop, &window));

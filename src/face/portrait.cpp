@@ -4,6 +4,7 @@
 #include "face/model_input.h"
 #include "face/model_runner.h"
 #include "image/convert.h"
+#include "image/format.h"
 #include "image/upscale.h"
 #include "platform/memory.h"
 
@@ -31,7 +32,7 @@ int SegmentPortrait(const Image* image, Image* mask, uint32_t orientation, Model
     QHDR_TRY(CreateImage(converted.out(), image->width, image->height, QVL_PAF_NV21));
     YUV444ToNV21(image, converted.get());
     image = converted.get();
-  } else if (image->format != QVL_PAF_NV12 && image->format != QVL_PAF_NV21) {
+  } else if (!IsByteFrame(image->format)) {
     return QHDR_ERR_UNSUPPORTED;
   }
 

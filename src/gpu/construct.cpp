@@ -1,6 +1,7 @@
 #include "gpu/construct.h"
 
 #include "gpu/launch.h"
+#include "image/format.h"
 #include "image/histogram.h"
 
 namespace {
@@ -44,7 +45,7 @@ int GpuConstructImg(OCLHandle* handle, const FrameBuffer& reference, const Frame
                     Image* mask) {
   const Image& source = *reference.image;
   const Image& blend = *frame.image;
-  if (source.format != QVL_PAF_NV12 && source.format != QVL_PAF_NV21) return kGpuUnsupported;
+  if (!IsByteFrame(source.format)) return kGpuUnsupported;
   if (!SameSize(blend, *target) || !SameSize(blend, *mask)) return kGpuUnsupported;
 
   SvmHandOver shared(handle, {target, smallMask, mask});
@@ -56,7 +57,7 @@ int GpuConstructImg(OCLHandle* handle, const FrameBuffer& reference, const Frame
   QHDR_TRY(g.Open(handle, colours.g, 256));
   QHDR_TRY(r.Open(handle, colours.r, 256));
 
-  const int recolour = source.format == QVL_PAF_NV12 ? kRecolourNV12 : kRecolourNV21;
+  const int recolour = PlaceOfU(source.format) == 0 ? kRecolourNV12 : kRecolourNV21;
   QHDR_TRY(LaunchKernel(handle, recolour, BlockGrid(source.width, source.height), kQueue, from,
                         ChromaOffset(source), target->plane[0], ChromaOffset(*target), b, g, r,
                         source.pitch[0], target->pitch[0]));

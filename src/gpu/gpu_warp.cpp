@@ -4,6 +4,7 @@
 
 #include "gpu/launch.h"
 #include "gpu/svm_image.h"
+#include "image/format.h"
 #include "registration/transform.h"
 
 int GpuWarpByMotionField(OCLHandle* handle, const FrameBuffer& buffer, Image* dst,
@@ -12,7 +13,7 @@ int GpuWarpByMotionField(OCLHandle* handle, const FrameBuffer& buffer, Image* ds
   if (blockSize < 1 || blockSize > 256 || !std::has_single_bit(uint32_t(blockSize))) {
     return QHDR_ERR_UNSUPPORTED;
   }
-  if (frame->format != QVL_PAF_NV12 && frame->format != QVL_PAF_NV21) return QHDR_ERR_UNSUPPORTED;
+  if (!IsByteFrame(frame->format)) return QHDR_ERR_UNSUPPORTED;
 
   SvmImageGuard temporary;
   if (!dst || dst == frame) {

@@ -11,16 +11,6 @@
 
 namespace {
 
-constexpr uint32_t kFormats[] = {0x201, 0x501, 0x503, 0x601, 0x603, 0x604, 0x701, 0x801,
-                                 0x802, 0x803, 0x804, 0xC13, 0xF01, 0xF02, 0x1001};
-
-const FormatInfo* FindSvmFormat(uint32_t format) {
-  if (std::find(std::begin(kFormats), std::end(kFormats), format) == std::end(kFormats)) {
-    return nullptr;
-  }
-  return FindFormat(format == 0x804 ? 0x803 : format);  // laid out alike
-}
-
 // The first touch of fresh memory is the expensive one, so the threads share it.
 void Clear(void* block, int64_t bytes) {
   constexpr int kPiece = 1 << 20;
@@ -64,8 +54,8 @@ int CreateSvmImage(int32_t width, int32_t height, uint32_t format, Image** out, 
                    int32_t pitch1) {
   *out = nullptr;
   if (width < 1 || height < 1) return QHDR_ERR_INVALID_PARAM;
-  const FormatInfo* info = FindSvmFormat(format);
-  if (!info) return QHDR_ERR_UNSUPPORTED;
+  const FormatInfo* info = FindFormat(format);
+  if (!info || !info->Allows(FormatInfo::kShare)) return QHDR_ERR_UNSUPPORTED;
 
   Image image = {};
   image.format = format;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "image/format.h"
 #include "image/image.h"
 #include "image/yuv_rgb.h"
 
@@ -28,7 +29,7 @@ void ConvertFrame(const Image& src, const Image& dst, int width, int height, int
                   Matrix matrix) {
   constexpr int kChunk = 512;
   Sample first[kChunk], second[kChunk];  // a chunk's chroma, one sample a pixel
-  const bool vFirst = src.format == QVL_PAF_NV21;
+  const bool vFirst = PlaceOfU(src.format) == 1;
   const int lastChromaRow = src.height / 2 - 1;
   for (int y = 0; y < height; ++y) {
     const Sample* chroma = Row<Sample>(src, 1, std::min(y / 2, lastChromaRow));

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "image/bicubic.h"
+#include "image/format.h"
 #include "image/line_ring.h"
 #include "image/resize.h"
 #include "image/thread_pool.h"
@@ -110,19 +111,9 @@ int ResizeImageMT(const Image* src, Image* dst, const Rect* rect, int mode) {
   const Rect area = whole ? Rect{0, 0, src->width, src->height} : *rect;
   if (!Contains(*src, area)) return QHDR_ERR_INVALID_PARAM;
 
-  auto* resizePlane = ResizePlane<uint8_t>;
-  switch (src->format) {
-    case QVL_PAF_GRAY:
-    case QVL_PAF_NV12:
-    case QVL_PAF_NV21:
-      break;
-    case QVL_PAF_P010_LSB:
-    case kP010Alias:
-      resizePlane = ResizePlane<uint16_t>;
-      break;
-    default:
-      return QHDR_OK;
-  }
+  const uint32_t format = src->format == kP010Alias ? uint32_t{QVL_PAF_P010_LSB} : src->format;
+  if (format != QVL_PAF_GRAY && !IsWorkFrame(format)) return QHDR_OK;
+  const auto resizePlane = IsTenBitFrame(format) ? ResizePlane<uint16_t> : ResizePlane<uint8_t>;
   TaskPool* pool = Pool_Create(kPoolThreads);  // null: this thread does all
   const int code = resizePlane(*src, area, whole, *dst, pool, dst->height > 2048 ? 16 : 8);
   Pool_Destroy(pool);

@@ -132,16 +132,15 @@ struct Conversion {
   int factors;  // their sum
 };
 
+// NV12 stands for all 8-bit frames.
 constexpr Conversion kConversions[] = {
     {QVL_PAF_GRAY, QVL_PAF_YUV444P, 1 | 2 | 4 | 8},
     {QVL_PAF_GRAY, QVL_PAF_GRAY, 1 | 2 | 4 | 8},
     {QVL_PAF_GRAY, QVL_PAF_NV12, 1 | 2 | 4 | 8},
-    {QVL_PAF_GRAY, QVL_PAF_NV21, 1 | 2 | 4 | 8},
     {QVL_PAF_GRAY, QVL_PAF_GRAY16, 2 | 4 | 8},
     {QVL_PAF_GRAY, QVL_PAF_P010_LSB, 2 | 4 | 8},
     {QVL_PAF_YUV444P, QVL_PAF_YUV444P, 2 | 4},
     {QVL_PAF_YUV444P, QVL_PAF_NV12, 4 | 8 | 16},
-    {QVL_PAF_YUV444P, QVL_PAF_NV21, 4 | 8 | 16},
     {QVL_PAF_YUV444P, QVL_PAF_P010_LSB, 4 | 8 | 16},
     {QVL_PAF_GRAY16, QVL_PAF_P010_LSB, 2 | 4 | 8},
     {QVL_PAF_YUV444P16, QVL_PAF_P010_LSB, 4 | 8 | 16},
@@ -149,6 +148,7 @@ constexpr Conversion kConversions[] = {
 
 bool CanDownscale(uint32_t src, uint32_t dst, int factor) {
   if ((factor & (factor - 1)) != 0) return false;
+  if (IsByteFrame(src)) src = QVL_PAF_NV12;
   for (const Conversion& known : kConversions) {
     if (known.src == src && known.dst == dst) return (known.factors & factor) != 0;
   }
@@ -202,11 +202,11 @@ int DownscaleImage(const Image* src, Image* dst, int factor, const Rect* rect) {
     const int taps = factor < 8 || pairs ? 2 : 4;
     Mean mean = taps == 2 ? Mean{2, 2} : Mean{8, 4};
     if (narrowing) {
-      mean.shift += 2;
+      mean.shift += from.bits - to.bits;
       // Gray images round the 8-bit value, colour images the 10-bit one.
       if (to.planes == 1) mean.round *= 4;
     }
-    const bool second = pairs && (k == 2) != (src->format == QVL_PAF_NV21);
+    const bool second = pairs && (k == 2) == (from.uPlace == 0);
     averagePlane(*src, {pairs ? 1 : k, second ? 1 : 0, factor, taps, mean}, *dst, k, area);
   }
   ReplicateBorder(dst, area);

@@ -13,13 +13,24 @@ struct PlaneInfo {
 };
 
 struct FormatInfo {
+  // What the library does with images of a format.
+  enum Use : uint32_t {
+    kCreate = 1,
+    kCopy = 2,
+    kShare = 4,  // between host and GPU
+    kFrame = 8   // cameras deliver it
+  };
+
   uint32_t firstCode;  // the codes from first to last share this row
   uint32_t lastCode;
   int planes;
   int sampleBytes;
-  bool canCreate;
-  bool canCopy;
+  int bits;    // of a sample that count
+  int uPlace;  // 0 when U comes before V, in pairs as in planes, else 1
+  uint32_t uses;
   PlaneInfo plane[3];
+
+  bool Allows(Use use) const { return (uses & use) != 0; }
 };
 
 // The format's row, or null for an unknown code.
@@ -33,8 +44,16 @@ inline int LineBytes(const PlaneInfo& plane, int width) {
 // The pitch that the library gives its own images.
 inline int PaddedPitch(int lineBytes) { return (lineBytes + 3) & ~3; }
 
-// The two formats that hold 10-bit frames.
-inline bool IsTenBitFrame(uint32_t code) { return code == 0xF01 || code == 0xF02; }
+// Whether cameras deliver the format, with 8 or 10 bits.
+bool IsByteFrame(uint32_t code);
+bool IsTenBitFrame(uint32_t code);
 
 // The format in which the library works on a frame: 10-bit samples in the low bits.
 inline uint32_t LowBitFormat(uint32_t code) { return code == 0xF01 ? 0xF02 : code; }
+// Whether a format is one of those.
+inline bool IsWorkFrame(uint32_t code) {
+  return IsByteFrame(code) || (IsTenBitFrame(code) && LowBitFormat(code) == code);
+}
+
+// Where U lies in a chroma pair of a known format; V has the other place.
+inline int PlaceOfU(uint32_t code) { return FindFormat(code)->uPlace; }

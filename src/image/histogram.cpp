@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "image/format.h"
 #include "image/lookup_table.h"
 #include "image/plane_ops.h"
 #include "image/row_bands.h"
@@ -99,7 +100,7 @@ struct BgrLuts {
 // can't be vector code, so it has loops of its own.
 void RecolourBlocks(const Image& src, const Image& dst, int y, const BgrLuts& luts) {
   constexpr int kHalf = 1 << 14, kStrip = 256;
-  const int uAt = src.format == QVL_PAF_NV12 ? 0 : 1;
+  const int uAt = PlaceOfU(src.format);
   for (int left = 0; left + 1 < src.width; left += kStrip) {
     const int count = std::min(src.width - left, kStrip) & ~1;
     const uint8_t* chromaIn = Row<uint8_t>(src, 1, y / 2) + left;
@@ -202,7 +203,7 @@ void MatchHistLut(const uint32_t srcHist[256], const uint32_t refHist[256], uint
 
 int MatchHistLut16(const uint32_t* srcHist, const uint32_t* refHist, uint16_t* lut, int bits) {
   const int levels = 1 << bits;
-  const Scratch<uint32_t> sums(nullptr, size_t{2} * levels);
+  const Scratch<uint32_t> sums(size_t{2} * levels);
   if (!sums) return QHDR_ERR_NO_MEMORY;
   MatchHistograms(srcHist, refHist, lut, levels, sums.get(), sums.get() + levels);
   return QHDR_OK;
@@ -245,7 +246,7 @@ int SmoothLutByHist(uint8_t lut[256], const uint32_t hist[256]) {
 
 int AdjustNVByBGRLuts(const Image* src, Image* dst, const uint8_t lutB[256],
                       const uint8_t lutG[256], const uint8_t lutR[256]) {
-  if (src->format != QVL_PAF_NV12 && src->format != QVL_PAF_NV21) return QHDR_ERR_UNSUPPORTED;
+  if (!IsByteFrame(src->format)) return QHDR_ERR_UNSUPPORTED;
   const BgrLuts luts = {lutB, lutG, lutR};
   ForRowBands(src->height & ~1, RowsPerBand(src->width), [&](int top, int bottom) {
     for (int y = top; y < bottom; y += 2) RecolourBlocks(*src, *dst, y, luts);

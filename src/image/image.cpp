@@ -24,7 +24,7 @@ int CalcPlaneLayout(Image* image, int32_t width, int32_t height, uint32_t format
   image->height = height;
   for (int k = 0; k < 3; ++k) image->pitch[k] = rows[k] = 0;
   const FormatInfo* info = FindFormat(format);
-  if (!info || !info->canCreate) return QHDR_ERR_UNSUPPORTED;
+  if (!info || !info->Allows(FormatInfo::kCreate)) return QHDR_ERR_UNSUPPORTED;
   for (int k = 0; k < info->planes; ++k) {
     image->pitch[k] = PaddedPitch(LineBytes(info->plane[k], width));
     rows[k] = height / info->plane[k].yShare;
@@ -77,7 +77,7 @@ int CopyImageRect(Image* dst, const Rect* dstRect, const Image* src, const Rect*
     return QHDR_ERR_INVALID_PARAM;
   }
   const FormatInfo* info = FindFormat(src->format);
-  if (!info || !info->canCopy) return QHDR_ERR_UNSUPPORTED;
+  if (!info || !info->Allows(FormatInfo::kCopy)) return QHDR_ERR_UNSUPPORTED;
   for (int k = 0; k < info->planes; ++k) {
     const PlaneInfo& plane = info->plane[k];
     CopyPlane(Corner(*dst, k, plane, to), dst->pitch[k], Corner(*src, k, plane, from),

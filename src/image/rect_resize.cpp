@@ -77,15 +77,13 @@ void FillCropPositions(int32_t* positions, int dstSize, int srcStart, int srcSiz
 }
 
 int ImageResizeBasedRect(const Image* src, Image* dst, Rect* rect) {
-  const FormatInfo* format = FindFormat(src->format);
-  if (!format || format->planes != 2 || src->format == QVL_PAF_YUV422SP) {
-    return QHDR_ERR_UNSUPPORTED;
-  }
+  const bool tenBit = IsTenBitFrame(src->format);
+  if (!tenBit && !IsByteFrame(src->format)) return QHDR_ERR_UNSUPPORTED;
   FitCropRect(*src, *dst, rect);
   if (Width(*rect) == dst->width && Height(*rect) == dst->height) {
     return CopyImageRect(dst, nullptr, src, rect);
   }
-  if (src->format == QVL_PAF_P010_MSB) return ResizeHighBits(*src, *dst, *rect);
-  const auto resizeFrame = format->sampleBytes == 2 ? ResizeFrame<uint16_t> : ResizeFrame<uint8_t>;
+  if (LowBitFormat(src->format) != src->format) return ResizeHighBits(*src, *dst, *rect);
+  const auto resizeFrame = tenBit ? ResizeFrame<uint16_t> : ResizeFrame<uint8_t>;
   return resizeFrame(*src, dst, *rect);
 }

@@ -28,7 +28,6 @@ class Scratch {
  public:
   Scratch() = default;
   explicit Scratch(size_t count) { static_cast<void>(Allocate(count)); }
-  Scratch(std::nullptr_t, size_t count) : Scratch(count) {}
   ~Scratch() { Release(); }
   Scratch(const Scratch&) = delete;
   Scratch& operator=(const Scratch&) = delete;
@@ -40,7 +39,6 @@ class Scratch {
     data_ = static_cast<T*>(MMemAlloc(nullptr, static_cast<int64_t>(count * sizeof(T))));
     return data_ != nullptr;
   }
-  [[nodiscard]] bool Allocate(std::nullptr_t, size_t count) { return Allocate(count); }
   void Release() {
     MMemFree(nullptr, data_);
     data_ = nullptr;

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <type_traits>
 
+#include "image/format.h"
 #include "image/row_bands.h"
 #include "registration/transform.h"
 
@@ -187,8 +188,7 @@ int WarpByMotionField(Image* src, Image* dst, const int32_t* offX, const int32_t
                       int blockSize, const Rect* rect) {
   const bool isPowerOfTwo = std::has_single_bit(static_cast<unsigned>(blockSize));
   if (!isPowerOfTwo || blockSize < 1 || blockSize > 256) return QHDR_ERR_UNSUPPORTED;
-  const bool tenBit = src->format == QVL_PAF_P010_LSB;
-  if (!tenBit && src->format != QVL_PAF_NV12 && src->format != QVL_PAF_NV21) return QHDR_OK;
+  if (!IsWorkFrame(src->format)) return QHDR_OK;
   const Rect area = rect ? *rect : Rect{0, 0, src->width, src->height};
   if (IsEmpty(area)) return QHDR_OK;
 
@@ -201,7 +201,7 @@ int WarpByMotionField(Image* src, Image* dst, const int32_t* offX, const int32_t
     from = copy.get();
     dst = src;
   }
-  const auto warpRow = tenBit ? WarpRow<int16_t> : WarpRow<uint8_t>;
+  const auto warpRow = IsTenBitFrame(src->format) ? WarpRow<int16_t> : WarpRow<uint8_t>;
   ForRowBands(Height(area), kRowsPerBand, [&](int top, int bottom) {
     for (int y = top; y < bottom; ++y) warpRow(*from, *dst, map, area, area.top + y);
   });

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "image/format.h"
 #include "image/plane_ops.h"
 
 namespace {
@@ -180,7 +181,7 @@ void WarpBlock(const Image& src, const Image& dst, const BlockCorners& at, int l
   const Corner c = displacement(at.bottomLeft, left, top + size);
   const Corner d = displacement(at.bottomRight, left + size, top + size);
 
-  const bool semiPlanar = src.format == QVL_PAF_NV12 || src.format == QVL_PAF_NV21;
+  const bool semiPlanar = IsByteFrame(src.format);
   const int fullPlanes = src.format == QVL_PAF_YUV444P ? 3 : 1;
   for (int y = area.top; y < area.bottom; ++y) {
     const int64_t j = y - top;
@@ -201,8 +202,7 @@ Rect Intersect(const Rect& a, const Rect& b) {
 }
 
 bool CanWarp(uint32_t format) {
-  return format == QVL_PAF_GRAY || format == QVL_PAF_YUV444P || format == QVL_PAF_NV12 ||
-         format == QVL_PAF_NV21;
+  return format == QVL_PAF_GRAY || format == QVL_PAF_YUV444P || IsByteFrame(format);
 }
 
 }  // namespace

@@ -92,7 +92,7 @@ int Seg_Convolution(TaskExecutor* executor, const float* in, int inW, int inH, i
   const int outW = (inW + 2 * padW - kW) / strideW + 1;
   const int outH = (inH + 2 * padH - kH) / strideH + 1;
   const int rows = inC * kH * kW, columns = outW * outH;
-  const Scratch<float> matrix(nullptr, int64_t{rows} * columns);
+  const Scratch<float> matrix(int64_t{rows} * columns);
   if (!matrix) return QHDR_ERR_NO_MEMORY;
   std::fill_n(matrix.get(), int64_t{rows} * columns, 0.0f);
   const Sweep sweep = {inW, inH, outW, outH, kW, kH, padW, padH, strideW, strideH};
@@ -117,7 +117,7 @@ int Seg_Deconvolution(TaskExecutor* executor, const float* in, int inW, int inH,
   const int outW = (inW - 1) * strideW + kW - 2 * padW;
   const int outH = (inH - 1) * strideH + kH - 2 * padH;
   const int rows = outC * kH * kW, columns = inW * inH;
-  const Scratch<float> matrix(nullptr, int64_t{rows} * columns);
+  const Scratch<float> matrix(int64_t{rows} * columns);
   if (!matrix) return QHDR_ERR_NO_MEMORY;
   const int M = rows / group, K = inC / group;
   for (int g = 0; g < group; ++g) {
