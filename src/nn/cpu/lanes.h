@@ -4,6 +4,12 @@
 
 #include <cstring>
 
+#if defined(__FMA__)
+#include <immintrin.h>
+#elif defined(__aarch64__)
+#include <arm_neon.h>
+#endif
+
 typedef float f32x4 __attribute__((vector_size(16)));
 
 inline f32x4 load4(const float* from) {
@@ -13,9 +19,14 @@ inline f32x4 load4(const float* from) {
 }
 
 inline f32x4 fma4(f32x4 a, f32x4 b, f32x4 c) {
-  f32x4 r;
-  for (int i = 0; i < 4; ++i) r[i] = __builtin_fmaf(a[i], b[i], c[i]);
-  return r;
+#if defined(__FMA__)
+  return _mm_fmadd_ps(a, b, c);
+#elif defined(__aarch64__)
+  return vfmaq_f32(c, a, b);
+#else
+  for (int i = 0; i < 4; ++i) c[i] = __builtin_fmaf(a[i], b[i], c[i]);
+  return c;
+#endif
 }
 
 // The two orders in which lanes are added up.

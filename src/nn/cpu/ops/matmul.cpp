@@ -3,6 +3,7 @@
 #include "nn/cpu/lanes.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/call.h"
+#include "nn/cpu/vec.h"
 #include "platform/memory.h"
 
 namespace {
@@ -36,16 +37,28 @@ void multiply_block(const float* a, int64_t a_row, const float* b, int64_t b_row
   }
 }
 
-// Half precision all the way, in eight lanes; the last ones are filled up with 0.
+// Half precision all the way, in eight lanes.
 template <int rows, int columns, typename Store>
 void multiply_block(const f16* a, int64_t a_row, const f16* b, int64_t b_row, int count, bool,
                     Store&& ab) {
+  constexpr int lanes = 8, parts = lanes / vec_lanes;
+  vec_f32 sums[rows][columns][parts] = {};
+  const int whole = count / lanes * lanes;
+  for (int k = 0; k < whole; k += vec_lanes) {
+    for (int i = 0; i < rows; ++i) {
+      const vec_f32 x = vec_load_f16(&a[i * a_row + k].bits);
+      for (int j = 0; j < columns; ++j) {
+        vec_f32& sum = sums[i][j][k / vec_lanes % parts];
+        sum = vec_fma_f16(x, vec_load_f16(&b[j * b_row + k].bits), sum);
+      }
+    }
+  }
   for (int i = 0; i < rows; ++i) {
     for (int j = 0; j < columns; ++j) {
-      f16 v[8];
-      std::fill_n(v, 8, f16(0.0f));
-      for (int k = 0; k < count; ++k) {
-        v[k & 7] = fused(a[i * a_row + k], b[j * b_row + k], v[k & 7]);
+      f16 v[lanes];
+      for (int k = 0; k < lanes; ++k) v[k] = sums[i][j][k / vec_lanes][k % vec_lanes];
+      for (int k = whole; k < count; ++k) {
+        v[k - whole] = fused(a[i * a_row + k], b[j * b_row + k], v[k - whole]);
       }
       const auto add = [](f16 x, f16 y) -> f16 { return x + y; };
       ab(i, j) = add(add(add(v[0], v[4]), add(v[1], v[5])), add(add(v[2], v[6]), add(v[3], v[7])));
