@@ -119,6 +119,24 @@ int AlignFramesWithEqual(Run& run) {
   return QHDR_OK;
 }
 
+int AlignFramesWithMiddle(Run& run) {
+  const Frame& middle = run.middle;
+  Frame& low = run.low;
+  GlobalAlignment toMiddle;
+  SideTask align;
+  align.Start([&] {
+    return GlobalAlignTask(middle.small.get(), low.small.get(), nullptr, middle.luma(), low.luma(),
+                           &toMiddle);
+  });
+  QHDR_TRY(AlignSmallCopies(run));
+  QHDR_TRY(align.Join());
+  if (run.anchor == &run.reference && !toMiddle.failed) {
+    low.whole.transform = Chain(middle.whole.transform, toMiddle.transform);
+  }
+  SpreadToBlocks(run);
+  return QHDR_OK;
+}
+
 int WarpFrames(Run& run) { return WarpByBlocks(run, run.Frames()); }
 
 int StartWarpingLow(Run& run) {

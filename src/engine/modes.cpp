@@ -126,7 +126,7 @@ constexpr Step kPair10Bit[] = {
 constexpr Step kWithMiddleAndEqual[] = {
     STEP(TakeFrames),
     STEP(MeasureFrames),
-    STEP(AlignFrames),
+    STEP(AlignFramesWithMiddle),
     STEP(WarpFrames),
     STEP(FindGhostsByEqual),
     STEP(TintLow),
@@ -143,7 +143,7 @@ constexpr Step kWithMiddleAndEqual[] = {
 constexpr Step kWithMiddle[] = {
     STEP(TakeFrames),
     STEP(MeasureFrames),
-    STEP(AlignFrames),
+    STEP(AlignFramesWithMiddle),
     STEP(WarpFrames),
     STEP(TintLow),
     STEP(ShowReferenceMoment),

@@ -19,6 +19,8 @@
 // can't be aligned itself.
 [[nodiscard]] int AlignFrames(Run& run);
 [[nodiscard]] int AlignFramesWithEqual(Run& run);
+// The low one follows the middle one, with which it shares the lights that clip in the reference.
+[[nodiscard]] int AlignFramesWithMiddle(Run& run);
 [[nodiscard]] int WarpFrames(Run& run);
 // Warps the low exposure on the GPU, beside the next steps.
 [[nodiscard]] int StartWarpingLow(Run& run);

@@ -11,6 +11,36 @@ GlobalTransform ScaleUpTransform(const GlobalTransform& transform, int factor) {
   return scaled;
 }
 
+GlobalTransform Chain(const GlobalTransform& first, const GlobalTransform& second) {
+  using Matrix = double[3][3];
+  const auto fill = [](const GlobalTransform& from, Matrix& to) {
+    for (int i = 0; i < 2; ++i) {
+      to[i][0] = from.A[i][0];
+      to[i][1] = from.A[i][1];
+      to[i][2] = from.t[i];
+      to[2][i] = -from.p[i];
+    }
+    to[2][2] = 1;
+  };
+  Matrix a, b, product;
+  fill(first, a);
+  fill(second, b);
+  for (int i = 0; i < 3; ++i) {
+    for (int j = 0; j < 3; ++j) {
+      product[i][j] = b[i][0] * a[0][j] + b[i][1] * a[1][j] + b[i][2] * a[2][j];
+    }
+  }
+  const double scale = product[2][2];
+  GlobalTransform chained;
+  for (int i = 0; i < 2; ++i) {
+    chained.A[i][0] = product[i][0] / scale;
+    chained.A[i][1] = product[i][1] / scale;
+    chained.t[i] = product[i][2] / scale;
+    chained.p[i] = -product[2][i] / scale;
+  }
+  return chained;
+}
+
 void TransformToBlockOffsets(const GlobalTransform& transform, int32_t* offX, int32_t* offY,
                              int columns, int rows, int blockSize) {
   constexpr double kSmallestDepth = 1e-10;

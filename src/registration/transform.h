@@ -35,6 +35,9 @@ struct GlobalTransform {
 // `factor`.
 GlobalTransform ScaleUpTransform(const GlobalTransform& transform, int factor);
 
+// Maps as `first` does, and on from there as `second` does.
+GlobalTransform Chain(const GlobalTransform& first, const GlobalTransform& second);
+
 // Columns of the block offset map of a frame `pixels` wide, or rows for its
 // height: always even, so up to two blocks more than the frame holds. A map's rows
 // follow each other without padding.

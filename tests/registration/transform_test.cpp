@@ -59,4 +59,16 @@ TEST(ScaleUpTransform, MapsTheSamePointOfTheLargerImage) {
   EXPECT_NEAR(actual.y, 4 * expected.y, 1e-9);
 }
 
+TEST(Chain, MapsThroughBoth) {
+  const GlobalTransform first = {{{1.01, 0.02}, {-0.03, 0.98}}, {12, -7}, {1e-5, -2e-5}};
+  const GlobalTransform second = {{{0.97, -0.01}, {0.04, 1.03}}, {-5, 9}, {-3e-5, 1e-5}};
+  const auto map = [](const GlobalTransform& by, GlobalTransform::Point point) {
+    return by.Map(point.x, point.y, by.Depth(point.x, point.y));
+  };
+  const GlobalTransform::Point expected = map(second, map(first, {640, 360}));
+  const GlobalTransform::Point point = map(Chain(first, second), {640, 360});
+  EXPECT_NEAR(point.x, expected.x, 1e-9);
+  EXPECT_NEAR(point.y, expected.y, 1e-9);
+}
+
 }  // namespace
