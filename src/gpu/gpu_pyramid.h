@@ -9,7 +9,7 @@
 #include "merge/fusion_adjust.h"
 #include "merge/pyramid.h"
 
-using GpuPlane = LevelPlane<int16_t>;
+using GpuPlane = PlaneView<int16_t>;
 
 // Halves a plane with five taps.
 [[nodiscard]] int GpuPyrDown5_16(const OCLHandle* handle, const GpuPlane& src, const GpuPlane& dst);

@@ -3,16 +3,8 @@
 
 #include <cstdint>
 
+#include "image/plane_view.h"
 #include "image/vector_loop.h"
-
-template <typename Sample>
-struct PlaneView {
-  Sample* data;
-  int64_t pitch;  // in samples
-  Sample* row(int64_t y) const { return data + y * pitch; }
-};
-template <typename Sample>
-PlaneView(Sample*, int64_t) -> PlaneView<Sample>;  // clang 14 doesn't find this out by itself
 
 // dst = rule(sample of each source), for every pixel. dst may be a source whose samples
 // are as large.

@@ -1,6 +1,7 @@
 #include "image/resize.h"
 
 #include "image/line_ring.h"
+#include "image/plane_view.h"
 
 namespace {
 
@@ -53,12 +54,7 @@ class CornerPositions {
   int start_;
 };
 
-struct Plane {
-  const uint8_t* data;
-  int width;
-  int height;
-  int pitch;
-};
+using Plane = PlaneView<const uint8_t>;
 
 // Resizes a plane row by row. Takes 4 bytes of scratch a column, and 4 a sample.
 template <int kChannels, typename Positions>
@@ -79,9 +75,7 @@ class Resizer {
   // Writes row y of the result and returns the source row at or above it.
   int WriteRow(int y, uint8_t* dst) {
     const Position row = rows_(y);
-    const auto resample = [&](int from, uint16_t* line) {
-      ResampleLineQ8(src_.data + int64_t{from} * src_.pitch, line);
-    };
+    const auto resample = [&](int from, uint16_t* line) { ResampleLineQ8(src_.row(from), line); };
     const uint16_t* upper = lines_.Line(row.first, resample);
     const uint16_t* lower = lines_.Line(std::min(row.first + 1, src_.height - 1), resample);
     BlendLinesQ8(upper, lower, dst, kChannels * dstWidth_, row.weight);

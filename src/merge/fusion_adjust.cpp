@@ -71,8 +71,8 @@ void WeighAdjusted(const AdjustTables& tables, const Image& map, const BlendLeve
   for (int y = 0; y < level.height; ++y) {
     const uint8_t* keep = Row<uint8_t>(map, 0, y);
     for (int x = 0; x < level.width; ++x) {
-      const int fused = ToLuma12(level.Luma(0).Row(y)[x]);
-      const int matched = ToLuma12(level.Luma(1).Row(y)[x]);
+      const int fused = ToLuma12(level.Luma(0).row(y)[x]);
+      const int matched = ToLuma12(level.Luma(1).row(y)[x]);
       const int m = keep[x];
       int a = tables.matched[matched];
       int b = tables.fused[fused];
@@ -80,7 +80,7 @@ void WeighAdjusted(const AdjustTables& tables, const Image& map, const BlendLeve
         a = (tables.portrait[matched] * m + (256 - m) * a + 128) >> 8;
         b = ((kFullWeight - a) * m + (256 - m) * b + 128) >> 8;
       }
-      StorePair(a, b, a + b, &level.Weight(1).Row(y)[x], &level.Weight(0).Row(y)[x]);
+      StorePair(a, b, a + b, &level.Weight(1).row(y)[x], &level.Weight(0).row(y)[x]);
     }
   }
 }
@@ -212,8 +212,8 @@ void BuildToneTable(const int64_t* params, uint16_t table[kLuma12Entries]) {
   }
 }
 
-int AdjustLuminance(const QHDR_FUSION_CTX& ctx, const LevelPlane<int16_t>& fused,
-                    const LevelPlane<int16_t>& reference) {
+int AdjustLuminance(const QHDR_FUSION_CTX& ctx, const PlaneView<int16_t>& fused,
+                    const PlaneView<int16_t>& reference) {
   const int width = fused.width;
   const int height = fused.height;
   const int pitch = fused.pitch;
@@ -254,8 +254,8 @@ int AdjustLuminance(const QHDR_FUSION_CTX& ctx, const LevelPlane<int16_t>& fused
   for (int y = 0; y < height; ++y) {
     const uint8_t* keep = Row<uint8_t>(*map, 0, y);
     for (int x = 0; x < width; ++x) {
-      const int value = ToLuma12(levels[0].Blended().Row(y)[x]);
-      fused.Row(y)[x] =
+      const int value = ToLuma12(levels[0].Blended().row(y)[x]);
+      fused.row(y)[x] =
           static_cast<int16_t>((keep[x] * value + (256 - keep[x]) * tone[value] + 128) >> 8);
     }
   }

@@ -48,5 +48,5 @@ void BuildToneTable(const int64_t* params, uint16_t table[kLuma12Entries]);
 
 // The whole adjustment on the CPU: moves the fused level towards the reference
 // frame's, in `fused`. Returns 0 or the code of a failed step, with it unchanged.
-[[nodiscard]] int AdjustLuminance(const QHDR_FUSION_CTX& ctx, const LevelPlane<int16_t>& fused,
-                                  const LevelPlane<int16_t>& reference);
+[[nodiscard]] int AdjustLuminance(const QHDR_FUSION_CTX& ctx, const PlaneView<int16_t>& fused,
+                                  const PlaneView<int16_t>& reference);

@@ -14,11 +14,11 @@ constexpr int kStrip = 512;
 // (even) on. Unlike PyrUpStrip it rounds or truncates only once. `out` has room for an
 // even count.
 template <bool kRound>
-void ExpandRow(const LevelPlane<int16_t>& plane, int y, int left, int count,
+void ExpandRow(const PlaneView<int16_t>& plane, int y, int left, int count,
                int16_t* __restrict out) {
-  const int16_t* above = plane.Row(y / 2 - 1);
-  const int16_t* here = plane.Row(y / 2);
-  const int16_t* below = plane.Row(y / 2 + 1);
+  const int16_t* above = plane.nearestRow(y / 2 - 1);
+  const int16_t* here = plane.nearestRow(y / 2);
+  const int16_t* below = plane.nearestRow(y / 2 + 1);
   const bool even = y % 2 == 0;
   int sums[kStrip / 2 + 3];  // vertical ones; sums[i + 1] belongs to column left / 2 + i
   const int start = left / 2 - 1;
@@ -75,21 +75,21 @@ void BlendOnto(const BlendLevel& coarse, const BlendLevel& level) {
       const int16_t* luma[kMaxFusionFrames];
       const int16_t* weight[kMaxFusionFrames];
       for (int i = 0; i < level.count; ++i) {
-        luma[i] = level.Luma(i).Row(y);
-        weight[i] = level.Weight(i).Row(y);
+        luma[i] = level.Luma(i).row(y);
+        weight[i] = level.Weight(i).row(y);
       }
-      BlendRow(coarse, y, 0, level.width, luma, weight, level.Blended().Row(y));
+      BlendRow(coarse, y, 0, level.width, luma, weight, level.Blended().row(y));
     }
   });
 }
 
 void BlendCoarsest(const BlendLevel& level) {
   for (int y = 0; y < level.height; ++y) {
-    int16_t* out = level.Blended().Row(y);
+    int16_t* out = level.Blended().row(y);
     for (int x = 0; x < level.width; ++x) {
       int sum = 0;
       for (int i = 0; i < level.count; ++i) {
-        sum += (level.Luma(i).Row(y)[x] * level.Weight(i).Row(y)[x] + 2048) >> 12;
+        sum += (level.Luma(i).row(y)[x] * level.Weight(i).row(y)[x] + 2048) >> 12;
       }
       out[x] = static_cast<int16_t>(sum);
     }

@@ -19,10 +19,10 @@ struct BlendLevel {
   int16_t* luma[kMaxFusionFrames];
   int16_t* weight[kMaxFusionFrames];
 
-  LevelPlane<int16_t> Luma(int i) const { return {luma[i], width, height, pitch}; }
-  LevelPlane<int16_t> Weight(int i) const { return {weight[i], width, height, pitch}; }
+  PlaneView<int16_t> Luma(int i) const { return {luma[i], width, height, pitch}; }
+  PlaneView<int16_t> Weight(int i) const { return {weight[i], width, height, pitch}; }
   // The blended level takes the place of the last image's weights.
-  LevelPlane<int16_t> Blended() const { return Weight(count - 1); }
+  PlaneView<int16_t> Blended() const { return Weight(count - 1); }
 };
 
 // Blends `count` columns of one finer row, from column `left` (even) on, and adds

@@ -130,8 +130,8 @@ void BuildLevel1(const QHDR_FUSION_CTX& ctx) {
           const int16_t* luma[] = {around[0]->luma[i], around[1]->luma[i], around[2]->luma[i]};
           const int16_t* weight[] = {around[0]->weight[i], around[1]->weight[i],
                                      around[2]->weight[i]};
-          PyrDownRow<3>(luma, width, 2 * x - left, level.Luma(i).Row(y) + x, count);
-          PyrDownRow<3>(weight, width, 2 * x - left, level.Weight(i).Row(y) + x, count);
+          PyrDownRow<3>(luma, width, 2 * x - left, level.Luma(i).row(y) + x, count);
+          PyrDownRow<3>(weight, width, 2 * x - left, level.Weight(i).row(y) + x, count);
         }
       }
     }
@@ -156,7 +156,7 @@ int CollapseToLevel1(QHDR_FUSION_CTX* ctx) {
   for (int l = ctx->levelCount - 2; l > 0; --l) {
     const BlendLevel level = Level(*ctx, l);
     BlendOnto(Level(*ctx, l + 1), level);
-    const LevelPlane<int16_t> blended = level.Blended();
+    const PlaneView<int16_t> blended = level.Blended();
     if (l >= 3 && level.width * level.height >= kMinRangeSamples) {
       const LevelRange range =
           MeasureLevelRange(blended.data, level.width, level.height, level.pitch);

@@ -18,8 +18,8 @@ constexpr int kMaxLevels = 32;
 // coarser levels serve one frame after the other.
 struct Pyramids {
   int levels = 0;
-  LevelPlane<float> weight[kMaxFrames][kMaxLevels];
-  LevelPlane<uint8_t> image[kMaxLevels];
+  PlaneView<float> weight[kMaxFrames][kMaxLevels];
+  PlaneView<uint8_t> image[kMaxLevels];
   Scratch<float> weightBlock;
   Scratch<uint8_t> imageBlock;
 };
@@ -62,7 +62,7 @@ int Allocate(const Image& frame, float* const* weights, int count, int maxLevels
 }
 
 template <typename Sample>
-void Reduce(LevelPlane<Sample>* levels, int count) {
+void Reduce(PlaneView<Sample>* levels, int count) {
   for (int l = 1; l < count; ++l) {
     ForRowBands(levels[l].height, RowsPerBand(levels[l - 1].width), [&](int top, int bottom) {
       PyrDownToLevel(l, levels[l - 1], levels[l], top, bottom);
@@ -81,18 +81,18 @@ void ForStrips(int width, int height, Function&& step) {
 }
 
 // Blends one frame's levels into `blended`, whose first frame is taken as it is.
-void AddFrame(const Pyramids& pyramids, const LevelPlane<float>* weight,
-              const LevelPlane<float>* blended) {
+void AddFrame(const Pyramids& pyramids, const PlaneView<float>* weight,
+              const PlaneView<float>* blended) {
   const bool first = weight == blended;
   for (int l = 0; l < pyramids.levels; ++l) {
-    const LevelPlane<uint8_t>& image = pyramids.image[l];
+    const PlaneView<uint8_t>& image = pyramids.image[l];
     const bool top = l == pyramids.levels - 1;
     ForStrips(image.width, image.height, [&](int y, int left, int count) {
       uint8_t coarse[kPyrUpStrip] = {};
       if (!top) PyrUpStrip(pyramids.image[l + 1], y, left, count, coarse);
-      const uint8_t* fine = image.Row(y) + left;
-      const float* w = weight[l].Row(y) + left;
-      float* sum = blended[l].Row(y) + left;
+      const uint8_t* fine = image.row(y) + left;
+      const float* w = weight[l].row(y) + left;
+      float* sum = blended[l].row(y) + left;
       if (first) {
         for (int x = 0; x < count; ++x) sum[x] = w[x] * static_cast<float>(fine[x] - coarse[x]);
       } else {
@@ -110,21 +110,21 @@ struct Tone {
 
 // Brings the places that the reference frame dominates back to its mean level, without
 // losing the darkest and brightest parts. Measures with the reference's weights and image.
-Tone MeasureTone(const LevelPlane<float>& blended, const LevelPlane<float>& weight,
-                 const LevelPlane<uint8_t>& image) {
+Tone MeasureTone(const PlaneView<float>& blended, const PlaneView<float>& weight,
+                 const PlaneView<uint8_t>& image) {
   int counts[256] = {};
   double weights = 0;
   double blendedSum = 0;
   double imageSum = 0;
   for (int y = 0; y < blended.height; ++y) {
     for (int x = 0; x < blended.width; ++x) {
-      const float value = blended.Row(y)[x];
+      const float value = blended.row(y)[x];
       ++counts[std::clamp(SaturateToInt(value + 0.5f), 0, 255)];
-      const float w = weight.Row(y)[x];
+      const float w = weight.row(y)[x];
       if (w <= 0.5f) continue;
       weights += w;
       blendedSum += value * w;
-      imageSum += w * static_cast<float>(image.Row(y)[x]);
+      imageSum += w * static_cast<float>(image.row(y)[x]);
     }
   }
   if (weights <= 256) return {};
@@ -164,7 +164,7 @@ int MultiResolutionFusion(Image* const* frames, float* const* weights, int count
   int order[kMaxFrames] = {};
   for (int i = 0; i < count; ++i) order[i] = i;
   std::swap(order[refIndex], order[count - 1]);
-  const LevelPlane<float>* blended = pyramids.weight[order[0]];
+  const PlaneView<float>* blended = pyramids.weight[order[0]];
   for (int i = 0; i < count; ++i) {
     const Image& frame = *frames[order[i]];
     pyramids.image[0] = {frame.plane[0], frame.width, frame.height, frame.pitch[0]};
@@ -173,22 +173,22 @@ int MultiResolutionFusion(Image* const* frames, float* const* weights, int count
   }
 
   for (int l = pyramids.levels - 2; l >= 0; --l) {
-    const LevelPlane<float>& level = blended[l];
+    const PlaneView<float>& level = blended[l];
     ForStrips(level.width, level.height, [&](int y, int left, int strip) {
       float coarse[kPyrUpStrip];
       PyrUpStrip(blended[l + 1], y, left, strip, coarse);
-      float* sum = level.Row(y) + left;
+      float* sum = level.row(y) + left;
       for (int x = 0; x < strip; ++x) sum[x] += coarse[x];
     });
     if (!correctTone || l < 3 || level.width * level.height <= 100) continue;
     const Tone tone = MeasureTone(level, pyramids.weight[refIndex][l], pyramids.image[l]);
     for (int y = 0; y < level.height; ++y) {
-      float* row = level.Row(y);
+      float* row = level.row(y);
       for (int x = 0; x < level.width; ++x) row[x] = tone.offset + tone.gain * row[x];
     }
   }
   ForRowBands(out->height, RowsPerBand(out->width), [&](int top, int bottom) {
-    FloatToU8(blended[0].Row(top), out->width, bottom - top, blended[0].pitch,
+    FloatToU8(blended[0].row(top), out->width, bottom - top, blended[0].pitch,
               Row<uint8_t>(*out, 0, top), out->pitch[0], 1);
   });
   return QHDR_OK;

@@ -11,7 +11,7 @@ namespace {
 
 constexpr int kLevels = 4;
 
-using Plane = LevelPlane<int16_t>;
+using Plane = PlaneView<int16_t>;
 
 // Adds weight * detail to `sum`, or stores it there. Detail is what `image` has over the
 // coarser level, or all of the coarsest one.
@@ -22,9 +22,9 @@ void BlendDetail(const Plane& image, const Plane* coarser, const Plane& weight, 
     for (int left = 0; left < image.width; left += kPyrUpStrip) {
       const int count = std::min(image.width - left, kPyrUpStrip);
       if (coarser) PyrUpStrip(*coarser, y, left, count, coarse);
-      const int16_t* fine = image.Row(y) + left;
-      const int16_t* w = weight.Row(y) + left;
-      int16_t* out = sum.Row(y) + left;
+      const int16_t* fine = image.row(y) + left;
+      const int16_t* w = weight.row(y) + left;
+      int16_t* out = sum.row(y) + left;
       for (int x = 0; x < count; ++x) {
         const auto detail = static_cast<int16_t>(fine[x] - coarse[x]);
         out[x] = static_cast<int16_t>((add ? out[x] : 0) + ((w[x] * detail) >> 12));
@@ -39,7 +39,7 @@ void AddExpanded(const Plane& coarser, const Plane& level) {
     for (int left = 0; left < level.width; left += kPyrUpStrip) {
       const int count = std::min(level.width - left, kPyrUpStrip);
       PyrUpStrip(coarser, y, left, count, coarse);
-      int16_t* row = level.Row(y) + left;
+      int16_t* row = level.row(y) + left;
       AddPlaneS16(row, 0, coarse, 0, row, 0, count, 1);
     }
   }
@@ -82,8 +82,8 @@ int MultiResolutionFusion16(int16_t* base, const int16_t* other, int16_t* map, i
       const bool better =
           m >= 1 && std::abs(base[row + x] - ideal) > std::abs(other[row + x] - ideal);
       const int weight = better ? (m << bits) >> 8 : 0;
-      levels[kOtherWeight][0].Row(y)[x] = static_cast<int16_t>(weight);
-      levels[kBaseWeight][0].Row(y)[x] = static_cast<int16_t>(full - weight);
+      levels[kOtherWeight][0].row(y)[x] = static_cast<int16_t>(weight);
+      levels[kBaseWeight][0].row(y)[x] = static_cast<int16_t>(full - weight);
     }
   }
   const auto reduce = [](const Plane(&plane)[kLevels]) {
@@ -97,7 +97,7 @@ int MultiResolutionFusion16(int16_t* base, const int16_t* other, int16_t* map, i
   for (const int source : {kBaseWeight, kOtherWeight}) {
     const int16_t* plane = source == kBaseWeight ? base : other;
     for (int y = 0; y < height; ++y)
-      std::copy_n(plane + int64_t{y} * pitch, width, image[0].Row(y));
+      std::copy_n(plane + int64_t{y} * pitch, width, image[0].row(y));
     reduce(image);
     for (int l = 0; l < kLevels; ++l) {
       BlendDetail(image[l], l + 1 < kLevels ? &image[l + 1] : nullptr, levels[source][l],
@@ -109,7 +109,7 @@ int MultiResolutionFusion16(int16_t* base, const int16_t* other, int16_t* map, i
   // Smoothed along the edges of the base plane, the change carries no detail of its own.
   const int half = 1 << (bits - 1);
   for (int y = 0; y < height; ++y) {
-    int16_t* change = blended[0].Row(y);
+    int16_t* change = blended[0].row(y);
     const int16_t* from = base + int64_t{y} * pitch;
     for (int x = 0; x < width; ++x) change[x] = static_cast<int16_t>(change[x] + half - from[x]);
   }
@@ -122,7 +122,7 @@ int MultiResolutionFusion16(int16_t* base, const int16_t* other, int16_t* map, i
     for (int x = 0; x < width; ++x) {
       const int share = std::clamp<int>(map[row + x], 0, 255);
       base[row + x] =
-          static_cast<int16_t>(base[row + x] + ((share * (blended[0].Row(y)[x] - half)) >> 9));
+          static_cast<int16_t>(base[row + x] + ((share * (blended[0].row(y)[x] - half)) >> 9));
     }
   }
   return QHDR_OK;

@@ -6,16 +6,7 @@
 #include <cstdint>
 #include <type_traits>
 
-// One plane of a pyramid.
-template <typename Sample>
-struct LevelPlane {
-  Sample* data;
-  int width;
-  int height;
-  int pitch;
-
-  Sample* Row(int y) const { return data + int64_t{std::clamp(y, 0, height - 1)} * pitch; }
-};
+#include "image/plane_view.h"
 
 template <typename Sample>
 using PyramidSum = std::conditional_t<std::is_floating_point_v<Sample>, float, int>;
@@ -76,20 +67,19 @@ void PyrDownRow(const Sample* const* rows, int srcWidth, int first, Sample* __re
 
 // Makes rows `top` to `bottom` - 1 of the next coarser level.
 template <int kTaps, typename Sample>
-void PyrDownRows(const LevelPlane<Sample>& src, const LevelPlane<Sample>& dst, int top,
-                 int bottom) {
+void PyrDownRows(const PlaneView<Sample>& src, const PlaneView<Sample>& dst, int top, int bottom) {
   for (int y = top; y < bottom; ++y) {
     const Sample* rows[kTaps];
-    for (int k = 0; k < kTaps; ++k) rows[k] = src.Row(2 * y + k - kTaps / 2);
-    PyrDownRow<kTaps>(rows, src.width, 0, dst.Row(y), dst.width);
+    for (int k = 0; k < kTaps; ++k) rows[k] = src.nearestRow(2 * y + k - kTaps / 2);
+    PyrDownRow<kTaps>(rows, src.width, 0, dst.row(y), dst.width);
   }
 }
 
 // The same for a level by number: the two finest reductions take three taps, the others
 // five.
 template <typename Sample>
-void PyrDownToLevel(int level, const LevelPlane<Sample>& src, const LevelPlane<Sample>& dst,
-                    int top, int bottom) {
+void PyrDownToLevel(int level, const PlaneView<Sample>& src, const PlaneView<Sample>& dst, int top,
+                    int bottom) {
   const auto reduce = level <= 2 ? PyrDownRows<3, Sample> : PyrDownRows<5, Sample>;
   reduce(src, dst, top, bottom);
 }
@@ -100,7 +90,7 @@ constexpr int kPyrUpStrip = 512;
 // Writes `count` columns of row y of the doubled plane, from column `left` (even) on.
 // Integers are rounded in each direction.
 template <typename Sample>
-void PyrUpStrip(const LevelPlane<Sample>& src, int y, int left, int count, Sample* __restrict out) {
+void PyrUpStrip(const PlaneView<Sample>& src, int y, int left, int count, Sample* __restrict out) {
   using Sum = PyramidSum<Sample>;
   constexpr int kHalf = kPyrUpStrip / 2;
   const auto onSample = [](Sum before, Sum here, Sum after) {
@@ -122,7 +112,7 @@ void PyrUpStrip(const LevelPlane<Sample>& src, int y, int left, int count, Sampl
   Sum even[3][kHalf];
   Sum odd[3][kHalf];
   for (int r = evenRow ? 0 : 1; r < 3; ++r) {
-    const Sample* row = src.Row(y / 2 - 1 + r);
+    const Sample* row = src.nearestRow(y / 2 - 1 + r);
     Sum around[kHalf + 2];
     FillColumns(around, left / 2 - 1, cells + 2, src.width,
                 [&](int column) { return Sum(row[column]); });

@@ -19,19 +19,14 @@ constexpr int kRadius = 10;
 constexpr int kMostIterations = 10;
 constexpr double kSmallestDeterminant = 108;
 
-template <typename Sample = uint8_t>
-Sample* PlaneRow(const TrackerPlane& plane, int y) {
-  return reinterpret_cast<Sample*>(plane.data) + int64_t{y} * plane.pitch;
-}
-
 // Halves a plane; each result weighs 3 x 3 pixels by 1 2 1. The sum is truncated.
-void PyrDown121(const TrackerPlane& from, const TrackerPlane& to) {
+void PyrDown121(const PlaneView<uint8_t>& from, const PlaneView<uint8_t>& to) {
   for (int y = 0; y < to.height; ++y) {
-    const uint8_t* above = PlaneRow(from, std::max(2 * y - 1, 0));
-    const uint8_t* here = PlaneRow(from, 2 * y);
-    const uint8_t* below = PlaneRow(from, 2 * y + 1);
+    const uint8_t* above = from.row(std::max(2 * y - 1, 0));
+    const uint8_t* here = from.row(2 * y);
+    const uint8_t* below = from.row(2 * y + 1);
     const auto column = [=](int x) { return above[x] + 2 * here[x] + below[x]; };
-    uint8_t* __restrict out = PlaneRow(to, y);
+    uint8_t* __restrict out = to.row(y);
     if (to.width > 0) out[0] = static_cast<uint8_t>((3 * column(0) + column(1)) >> 4);
     for (int x = 1; x < to.width; ++x) {
       out[x] =
@@ -41,15 +36,15 @@ void PyrDown121(const TrackerPlane& from, const TrackerPlane& to) {
 }
 
 // An eighth of the Sobel operator in both directions, rounded down.
-void ComputeLevelGradients(const TrackerPlane& level, const TrackerPlane& gradientX,
-                           const TrackerPlane& gradientY) {
+void ComputeLevelGradients(const PlaneView<uint8_t>& level, const PlaneView<int8_t>& gradientX,
+                           const PlaneView<int8_t>& gradientY) {
   const int last = level.width - 1;
   for (int y = 0; y < level.height; ++y) {
-    const uint8_t* above = PlaneRow(level, std::max(y - 1, 0));
-    const uint8_t* here = PlaneRow(level, y);
-    const uint8_t* below = PlaneRow(level, std::min(y + 1, level.height - 1));
-    int8_t* __restrict outX = PlaneRow<int8_t>(gradientX, y);
-    int8_t* __restrict outY = PlaneRow<int8_t>(gradientY, y);
+    const uint8_t* above = level.row(std::max(y - 1, 0));
+    const uint8_t* here = level.row(y);
+    const uint8_t* below = level.row(std::min(y + 1, level.height - 1));
+    int8_t* __restrict outX = gradientX.row(y);
+    int8_t* __restrict outY = gradientY.row(y);
     const auto pixel = [=](int left, int x, int right) {
       const int dx = (above[right] - above[left]) + 2 * (here[right] - here[left]) +
                      (below[right] - below[left]);
@@ -91,7 +86,8 @@ struct Corner {
 class ScoreMap {
  public:
   // Does nothing without memory: test it before use.
-  ScoreMap(const TrackerPlane& gradientX, const TrackerPlane& gradientY) : width_(gradientX.width) {
+  ScoreMap(const PlaneView<int8_t>& gradientX, const PlaneView<int8_t>& gradientY)
+      : width_(gradientX.width) {
     const int height = gradientX.height;
     Scratch<int32_t> sums(size_t{3} * (width_ + 2));
     if (!sums || !scores_.Allocate(size_t(width_) * height)) {
@@ -139,14 +135,14 @@ class ScoreMap {
   int32_t* Scores(int y) const { return scores_.get() + int64_t{y} * width_; }
 
   // Sums up gx gx, gx gy and gy gy over three rows, with the edge columns repeated.
-  void SumColumns(const TrackerPlane& gradientX, const TrackerPlane& gradientY, int y,
+  void SumColumns(const PlaneView<int8_t>& gradientX, const PlaneView<int8_t>& gradientY, int y,
                   int32_t* __restrict sums) const {
     const int stride = width_ + 2;
     std::fill_n(sums, 3 * stride, 0);
     for (int dy = -1; dy <= 1; ++dy) {
       const int line = std::clamp(y + dy, 0, gradientX.height - 1);
-      const int8_t* gx = PlaneRow<int8_t>(gradientX, line);
-      const int8_t* gy = PlaneRow<int8_t>(gradientY, line);
+      const int8_t* gx = gradientX.row(line);
+      const int8_t* gy = gradientY.row(line);
       for (int x = 0; x < width_; ++x) {
         sums[x + 1] += gx[x] * gx[x];
         sums[x + 1 + stride] += gx[x] * gy[x];
@@ -231,7 +227,7 @@ void DetectCorners(const Rect& area, int columns, int rows, int perCell, ScoreMa
 }
 
 // Describes the surroundings of a pixel; beyond the edges they repeat.
-FeatureDescriptor ComputeBinaryDescriptor(const TrackerPlane& plane, int x, int y) {
+FeatureDescriptor ComputeBinaryDescriptor(const PlaneView<uint8_t>& plane, int x, int y) {
   constexpr int kReach = 18;
   constexpr int kSide = 2 * kReach + 1;
   constexpr int kBox = 3;  // the compared areas have 7 x 7 pixels
@@ -240,7 +236,7 @@ FeatureDescriptor ComputeBinaryDescriptor(const TrackerPlane& plane, int x, int 
   // column j.
   uint32_t total[kSide + 1][kSide + 1] = {};
   for (int i = 0; i < kSide; ++i) {
-    const uint8_t* row = PlaneRow(plane, std::clamp(y - kReach + i, 0, plane.height - 1));
+    const uint8_t* row = plane.row(std::clamp(y - kReach + i, 0, plane.height - 1));
     uint32_t sum = 0;
     for (int j = 0; j < kSide; ++j) {
       sum += row[std::clamp(x - kReach + j, 0, plane.width - 1)];
@@ -269,7 +265,8 @@ int HammingDistance256(const FeatureDescriptor& a, const FeatureDescriptor& b) {
 
 // The window around a pixel, as far as the pixels at `shift` from it lie inside the
 // plane too, with `neighbours` more to the right and below.
-Rect Window(const TrackerPlane& plane, int x, int y, int shiftX = 0, int shiftY = 0,
+template <typename Sample>
+Rect Window(const PlaneView<Sample>& plane, int x, int y, int shiftX = 0, int shiftY = 0,
             int neighbours = 0) {
   return {std::max({x - kRadius, 0, -shiftX}), std::max({y - kRadius, 0, -shiftY}),
           std::min({x + kRadius + 1, plane.width, plane.width - shiftX - neighbours}),
@@ -280,12 +277,13 @@ double Area(const Rect& rect) { return Width(rect) * Height(rect); }
 
 // The mean products of the gradients in a window.
 struct GradientTensor {
-  GradientTensor(const TrackerPlane& gradientX, const TrackerPlane& gradientY, int x, int y) {
+  GradientTensor(const PlaneView<int8_t>& gradientX, const PlaneView<int8_t>& gradientY, int x,
+                 int y) {
     const Rect window = Window(gradientX, x, y);
     int sumXX = 0, sumXY = 0, sumYY = 0;
     for (int v = window.top; v < window.bottom; ++v) {
-      const int8_t* gx = PlaneRow<int8_t>(gradientX, v);
-      const int8_t* gy = PlaneRow<int8_t>(gradientY, v);
+      const int8_t* gx = gradientX.row(v);
+      const int8_t* gy = gradientY.row(v);
       for (int u = window.left; u < window.right; ++u) {
         sumXX += gx[u] * gx[u];
         sumXY += gx[u] * gy[u];
@@ -325,18 +323,18 @@ struct Mismatch {
 
 // One level of the reference with its gradients, and of the frame.
 struct TrackedLevel {
-  const TrackerPlane& reference;
-  const TrackerPlane& gradientX;
-  const TrackerPlane& gradientY;
-  const TrackerPlane& frame;
+  const PlaneView<uint8_t>& reference;
+  const PlaneView<int8_t>& gradientX;
+  const PlaneView<int8_t>& gradientY;
+  const PlaneView<uint8_t>& frame;
 
   // Adds up difference(u, v) times the gradients.
   template <typename Difference>
   Mismatch Compare(const Rect& window, Difference differenceInRow) const {
     Mismatch sum;
     for (int v = window.top; v < window.bottom; ++v) {
-      const int8_t* gx = PlaneRow<int8_t>(gradientX, v);
-      const int8_t* gy = PlaneRow<int8_t>(gradientY, v);
+      const int8_t* gx = gradientX.row(v);
+      const int8_t* gy = gradientY.row(v);
       const auto difference = differenceInRow(v);
       for (int u = window.left; u < window.right; ++u) {
         const int value = difference(u);
@@ -362,8 +360,8 @@ bool TrackCoarsely(const TrackedLevel& level, int x, int y, int* dx, int* dy) {
   for (int i = 0; i < kMostIterations; ++i) {
     const Rect window = Window(level.frame, x, y, *dx, *dy);
     const Mismatch mismatch = level.Compare(window, [&](int v) {
-      const uint8_t* reference = PlaneRow(level.reference, v);
-      const uint8_t* frame = PlaneRow(level.frame, v + *dy) + *dx;
+      const uint8_t* reference = level.reference.row(v);
+      const uint8_t* frame = level.frame.row(v + *dy) + *dx;
       return [=](int u) { return reference[u] - frame[u]; };
     });
     const Motion step = mismatch.Explain(tensor, Area(window));
@@ -392,8 +390,8 @@ bool TrackFinely(const TrackedLevel& level, int x, int y, int* dx, int* dy) {
     const int shiftY = *dy >> 4, fractionY = *dy & 15;
     const Rect window = Window(level.frame, x, y, shiftX, shiftY, 1);
     const Mismatch mismatch = level.Compare(window, [&](int v) {
-      const uint8_t* reference = PlaneRow(level.reference, v);
-      const uint8_t* top = PlaneRow(level.frame, v + shiftY) + shiftX;
+      const uint8_t* reference = level.reference.row(v);
+      const uint8_t* top = level.frame.row(v + shiftY) + shiftX;
       const uint8_t* bottom = top + level.frame.pitch;
       return [=](int u) {
         const int above = 16 * top[u] + (top[u + 1] - top[u]) * fractionX;
@@ -416,7 +414,7 @@ bool TrackFinely(const TrackedLevel& level, int x, int y, int* dx, int* dy) {
 
 // Whether the window around a pixel of the reference holds enough structure.
 bool IsTrackable(const FeatureTracker& tracker, int x, int y) {
-  const TrackerPlane& image = tracker.reference[0];
+  const PlaneView<uint8_t>& image = tracker.reference[0];
   // The last column is given up one pixel sooner than the last row.
   if (x < 2 || y < 2 || x >= image.width - 2 || y > image.height - 2) return false;
   const GradientTensor tensor(tracker.gradientX[0], tracker.gradientY[0], x, y);
@@ -473,7 +471,7 @@ void AdoptFrame(FeatureTracker* tracker, FrameSlot* slot) {
 }
 
 // Fills the pyramid from plane 0 of the image.
-void BuildPyramid(const Image& image, const TrackerPlane* levels, int count) {
+void BuildPyramid(const Image& image, const PlaneView<uint8_t>* levels, int count) {
   CopyPlane(levels[0].data, levels[0].pitch, image.plane[0], image.pitch[0], levels[0].width,
             levels[0].height);
   for (int l = 1; l < count; ++l) PyrDown121(levels[l - 1], levels[l]);
@@ -490,9 +488,10 @@ class Carver {
     *piece = block_ ? reinterpret_cast<T*>(block_ + used_) : nullptr;
     used_ += (count * sizeof(T) + kAlignment - 1) / kAlignment * kAlignment;
   }
-  void TakePyramid(TrackerPlane* levels, int count, int width, int height) {
+  template <typename Sample>
+  void TakePyramid(PlaneView<Sample>* levels, int count, int width, int height) {
     for (int l = 0; l < count; ++l) {
-      levels[l] = {width >> l, height >> l, PaddedPitch(width >> l), nullptr};
+      levels[l] = {nullptr, width >> l, height >> l, PaddedPitch(width >> l)};
       Take(&levels[l].data, size_t(levels[l].pitch) * levels[l].height);
     }
   }

@@ -6,17 +6,10 @@
 #include <cstdint>
 
 #include "image/image.h"
+#include "image/plane_view.h"
 
 constexpr int kMaxPyramidLevels = 4;
 constexpr int kMaxFrameSlots = 8;
-
-// 8-bit samples; gradients are signed.
-struct TrackerPlane {
-  int width;
-  int height;
-  int pitch;
-  uint8_t* data;
-};
 
 // Compares 256 pairs of small areas around a feature, one a bit.
 struct FeatureDescriptor {
@@ -27,7 +20,7 @@ struct FeatureDescriptor {
 // Hamming distance of its two descriptors. A lost feature has distance -1 and its
 // reference position.
 struct FrameSlot {
-  TrackerPlane levels[kMaxPyramidLevels];
+  PlaneView<uint8_t> levels[kMaxPyramidLevels];
   float* x;
   float* y;
   int32_t* distance;
@@ -45,9 +38,9 @@ struct FeatureTracker {
   float* y;
   FeatureDescriptor* descriptors;
   FeatureDescriptor* frameDescriptors;  // of the image tracked last
-  TrackerPlane reference[kMaxPyramidLevels];
-  TrackerPlane gradientX[kMaxPyramidLevels];
-  TrackerPlane gradientY[kMaxPyramidLevels];
+  PlaneView<uint8_t> reference[kMaxPyramidLevels];
+  PlaneView<int8_t> gradientX[kMaxPyramidLevels];
+  PlaneView<int8_t> gradientY[kMaxPyramidLevels];
   FrameSlot slots[kMaxFrameSlots];
 };
 

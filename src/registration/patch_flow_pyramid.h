@@ -4,15 +4,10 @@
 #include <cstdint>
 
 #include "image/image.h"
+#include "image/plane_view.h"
 #include "platform/memory.h"
 
-// 8-bit samples in memory of somebody else.
-struct LumaView {
-  const uint8_t* data;
-  int width;
-  int height;
-  int pitch;
-};
+using LumaView = PlaneView<const uint8_t>;
 
 inline LumaView LumaOf(const Image& image) {
   return {image.plane[0], image.width, image.height, image.pitch[0]};

@@ -133,8 +133,8 @@ TEST_P(NormLowOver, DoublesLevelsAsTheHostDoes) {
       int16_t doubled[kFineWidth + 1];
       PyrUpStrip(coarse, y, 0, kFineWidth, doubled);
       for (int x = 0; x < kFineWidth; ++x) {
-        const int detail = fine.Row(y)[x] - doubled[x];
-        const int value = sum.Row(y)[x] + ((weight.Row(y)[x] * detail) >> kShift);
+        const int detail = fine.row(y)[x] - doubled[x];
+        const int value = sum.row(y)[x] + ((weight.row(y)[x] * detail) >> kShift);
         blended.at(x, y) = static_cast<int16_t>(value);
         collapsed.at(x, y) = static_cast<int16_t>(doubled[x] + ((value * 230) >> 8));
       }
@@ -142,7 +142,7 @@ TEST_P(NormLowOver, DoublesLevelsAsTheHostDoes) {
   });
 
   const auto matches = [&](const TestPlane<int16_t>& expected) {
-    onHost([&] { actual.Fill([&](int x, int y) { return sum.Row(y)[x]; }); });
+    onHost([&] { actual.Fill([&](int x, int y) { return sum.row(y)[x]; }); });
     return SamePixels(expected, actual);
   };
   const WorkGrid grid = PixelGrid(coarse.width, coarse.height);
