@@ -54,9 +54,3 @@ void Seg_LRN(const float* in, int width, int height, int channels, float* out, i
 
 // Copies a blob to dst + *offset and moves *offset behind it.
 void Seg_Concat(const float* src, int height, int width, int channels, float* dst, int* offset);
-
-// For comparing blobs: whether at most maxUlps floats lie between a and b; 0 or, at the
-// first pair too far apart, 5; a file of the bare values, skipped when it can't be opened.
-int Seg_AlmostEqualUlps(int32_t maxUlps, float a, float b);
-int Seg_CompareBlobs(const float* a, const float* b, uint32_t n);
-void Seg_DumpBlob(const float* data, int n, const char* path);

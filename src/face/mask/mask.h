@@ -16,33 +16,20 @@ struct FMSK_MASK {
 
 inline uint8_t* RowOf(const FMSK_MASK& mask, int64_t y) { return mask.pData + y * mask.lMaskLine; }
 
-// Tells which pixels an operation works on. Null stands for those that equal the value.
-using MaskMatch = int (*)(uint8_t pixel, uint64_t value);
-inline bool Matches(MaskMatch match, uint8_t pixel, uint64_t value) {
-  return match ? match(pixel, value) != 0 : pixel == value;
-}
-
 // Allocates the pixels, undefined at first, of an empty record. rcMask becomes empty.
 // Returns 0, -2 (null, a size below 1, or a record in use) or -201.
 [[nodiscard]] int qelfmsk_MaskCreate(FMSK_MASK* mask, int64_t lWidth, int64_t lHeight);
 // Only for masks from qelfmsk_MaskCreate. Null and released ones do nothing.
 void qelfmsk_MaskRelease(FMSK_MASK* mask);
 
-// Copies pixels and rcMask. Returns 0 or -102.
-[[nodiscard]] int qelfmsk_MaskCpy(const FMSK_MASK* src, FMSK_MASK* dst);
-void qelfmsk_MaskSet(FMSK_MASK* mask, uint8_t value);
-
 // Views of the same pixels as the other kind of record; the first leaves img's other
 // fields alone, the second rcMask. A picture that isn't gray clears the mask.
 void qelfmsk_MaskToImg(const FMSK_MASK* mask, FMSK_IMAGE* img);
 void qelfmsk_ImgToMask(FMSK_IMAGE img, FMSK_MASK* mask);
 
-// Resample the whole mask; rcMask stays. Return 0, -1 (no pixels), -2 (null, or a dst
-// without size) or -201. The first two keep edges, and the last leaves 0 in the rows and
-// columns at or beyond the last of src.
+// Resamples the whole mask and keeps its edges; rcMask stays. Returns 0, -1 (no pixels), -2 (null,
+// or a dst without width) or -201.
 [[nodiscard]] int qelfmsk_MaskResize_zqv(const FMSK_MASK* src, FMSK_MASK* dst);
-[[nodiscard]] int qelfmsk_MaskResizeNearest(const FMSK_MASK* src, FMSK_MASK* dst);
-[[nodiscard]] int qelfmsk_MaskResizeBilinear(const FMSK_MASK* src, FMSK_MASK* dst);
 
 // The smallest rectangle around both, and the largest inside both, which may be empty.
 Rect RectUnion(const Rect* a, const Rect* b);
@@ -58,10 +45,6 @@ void qelfmsk_MaskUpdateRect(FMSK_MASK* mask);
 // The rectangle around the pixels that differ from the background, moved by the corner
 // of rcMask, which spans the mask. Without such pixels it is empty.
 Rect qelfmsk_MaskValidRect(const FMSK_MASK* mask, uint8_t background);
-
-// Where the row reaches the threshold: the first place (or `length`) in the low 16 bits,
-// the one behind the last (or 0) in the high ones.
-uint32_t RowValidRange(const uint8_t* row, int64_t length, int64_t threshold);
 
 // Owns a mask until the end of the scope.
 class MaskGuard {

@@ -54,17 +54,3 @@ void qelfmsk_Release_Labimg(FMSK_LABIMG* img);
 // Returns how many there are, -1 (too many to tell apart), -2 or -201.
 [[nodiscard]] int64_t ConnectLable(const FMSK_MASK* mask, uint8_t background, int32_t* labels,
                                    FMSK_REGION** out);
-
-// One colour of qelfmsk_MaskColor.
-struct FMSK_COLOR_ITEM {
-  uint16_t area;  // of its region, without what exceeds 16 bits
-  int16_t link;   // its region's first colour; 0x4000 is added when the plane's edge is touched
-};
-
-// Colours the regions of matching pixels, which touch at an edge only, from 1 on. A region
-// may have several colours: items[colour - 1] leads from each to the first.
-//   colours  width x height; 0 where nothing matches
-// Returns 0, or -2 when itemNum, at most 16384, colours aren't enough.
-[[nodiscard]] int qelfmsk_MaskColor(const uint8_t* data, int64_t width, int64_t height,
-                                    int64_t line, MaskMatch match, uint64_t value, int16_t* colours,
-                                    FMSK_COLOR_ITEM* items, int64_t itemNum);

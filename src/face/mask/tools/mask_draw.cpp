@@ -1,9 +1,8 @@
-#include "face/mask/mask_draw.h"
-
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
 
+#include "face/mask/tools/mask_tools.h"
 #include "platform/memory.h"
 
 namespace {

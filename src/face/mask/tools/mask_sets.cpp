@@ -1,7 +1,6 @@
-#include "face/mask/mask_sets.h"
-
 #include <algorithm>
 
+#include "face/mask/tools/mask_tools.h"
 #include "image/extremum_filter.h"
 #include "image/for_pixels.h"
 #include "platform/memory.h"

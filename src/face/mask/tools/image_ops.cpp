@@ -1,9 +1,8 @@
-#include "face/mask/image_ops.h"
-
 #include <algorithm>
 #include <cstring>
 #include <limits>
 
+#include "face/mask/tools/mask_tools.h"
 #include "image/for_pixels.h"
 
 namespace {
