@@ -310,6 +310,12 @@ void Count(const char* name, Result result) {
   }
 }
 
+// Qualcomm's extensions are ours to play; others are there when the driver has them.
+constexpr bool IsPlayed(const char* name) {
+  return std::string_view(name) == "clQueryImageInfoQCOM" ||
+         std::string_view(name) == "clCreateBufferFromImageQCOM";
+}
+
 template <typename Tag, typename Type = typename Tag::Type>
 struct Entry;
 
@@ -318,8 +324,15 @@ struct Entry<Tag, Result(Arguments...)> {
   static inline const char* name;
 
   static Result Call(Arguments... arguments) {
-    if (MustFail(name) || !FindReal(name)) {  // an emulated machine has no driver
-      if constexpr (std::is_same_v<Result, cl_int>) return kForcedError;
+    const bool has_driver = IsPlayed(name) || FindReal(name);  // emulated machines have none
+    if (!has_driver || MustFail(name)) {
+      if constexpr (std::is_same_v<Result, cl_int>) {
+        // The machine's driver would keep for ever what stays mapped.
+        if (has_driver && std::strcmp(name, "clEnqueueUnmapMemObject") == 0) {
+          Answer(Tag(), Real<Result(Arguments...)>(name), arguments...);
+        }
+        return kForcedError;
+      }
       SetError(arguments...);
       return Result();
     }
@@ -332,12 +345,6 @@ struct Entry<Tag, Result(Arguments...)> {
     }
   }
 };
-
-// Qualcomm's extensions are ours to play; others are there when the driver has them.
-constexpr bool IsPlayed(const char* name) {
-  return std::string_view(name) == "clQueryImageInfoQCOM" ||
-         std::string_view(name) == "clCreateBufferFromImageQCOM";
-}
 
 template <typename Tag>
 void (*Find(const char* name))() {
