@@ -27,6 +27,14 @@ constexpr vk_operator op(uint32_t object_size, vk_function* describe,
   return made;
 }
 
+// One that may own the tensors of its sums.
+constexpr vk_operator summing(uint32_t object_size, vk_function* describe,
+                              std::array<uint16_t, 8> handles, std::array<uint16_t, 3> tensors) {
+  vk_operator made = op(object_size, describe, handles);
+  made.tensors = tensors;
+  return made;
+}
+
 // One whose result may be of another element type.
 constexpr vk_operator mixing(uint32_t object_size, vk_function* describe) {
   vk_operator made = op(object_size, describe);
@@ -68,7 +76,7 @@ constexpr type_row operators[] = {
     {0x25e, op(56, vk_reduction, {4}, vk_run_reduction), 36, floats},
     {0x25f, op(60, vk_resizeBilinear, {8}), 23, floats},
     {0x260, io(20, vk_output, vk_prepare_output, vk_run_output), 0, floats},
-    {0x344, op(244, vk_instancenorm, {4, 12}), 35, floats},
+    {0x344, summing(244, vk_instancenorm, {4, 12}, {36, 52}), 35, floats},
     {0x345, op(124, vk_deconvolution, {32, 40}), 21, floats},
     {0x346, op(56, vk_resize_nearest_neighbor), 33, both},
     {0x37e, op(56, vk_sigmoid), 11, floats},
@@ -89,7 +97,7 @@ constexpr type_row operators[] = {
     {0x39c, op(56, vk_depth_to_space), 28, floats},
     {0x39d, op(56, vk_shufflechannel), 18, both},
     {0x39e, op(56, vk_space_to_depth), 29, both},
-    {0x39f, op(244, vk_groupnorm, {4, 12, 20, 28}), 47, both},
+    {0x39f, summing(244, vk_groupnorm, {4, 12, 20, 28}, {36, 44, 52}), 47, both},
     {0x3a0, op(196, vk_slice, parts), 17, both},
     {0x3af, op(56, vk_crop), 69, both},
     {0x3b0, op(56, vk_pad2), 68, both},
@@ -101,7 +109,7 @@ constexpr type_row operators[] = {
     {0x3b6, op(60, vk_permute), 7, both},
     {0x3b7, op(56, vk_pad), 26, both},
     {0x3b8, op(56, vk_math), 46, both},
-    {0x409, op(236, vk_instancenorm_mad, {4, 12}), 105, stored},
+    {0x409, summing(236, vk_instancenorm_mad, {4, 12}, {20, 28}), 105, stored},
     {0x40f, op(56, vk_I420_to_rgb), 76, both},
     {0x413, op(56, vk_rgb_to_I420), 77, floats},
     {0x414, op(116, vk_conv3d, {20, 28}, vk_run_conv3d), 57, both},
@@ -120,12 +128,12 @@ constexpr type_row operators[] = {
     {0x42a, op(56, vk_nv21_to_rgb_quant), 38, quantised},
     {0x42b, op(56, vk_rgb_to_nv21_quant), 42, quantised},
     {0x430, op(36, vk_relu), 4, floats},
-    {0x441, op(76, vk_layernorm, {4, 12}), 115, floats},
+    {0x441, summing(76, vk_layernorm, {4, 12}, {20, 28}), 115, floats},
     {0x443, op(124, vk_deconvolution_quant, {32, 40}), 21, quantised},
-    {0x45f, op(236, vk_instancenorm_mad, {4, 12}), 105, stored},
+    {0x45f, summing(236, vk_instancenorm_mad, {4, 12}, {20, 28}), 105, stored},
     {0x462, op(56, vk_scale_quant), 25, quantised},
     {0x463, op(56, vk_strided_slice_quant), 61, quantised},
-    {0x464, op(244, vk_instancenorm_quant, {4, 12}), 35, quantised},
+    {0x464, summing(244, vk_instancenorm_quant, {4, 12}, {36, 52}), 35, quantised},
     {0x466, op(36, vk_relu_quant), 4, quantised},
     {0x467, op(56, vk_reduction_quant), 36, quantised},
     {0x468, op(56, vk_tanh_quant), 43, quantised},

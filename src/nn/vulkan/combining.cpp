@@ -1,4 +1,5 @@
 // Operators with several inputs: element by element, or one behind the other.
+#include "nn/core/shape.h"
 #include "nn/vulkan/operators.h"
 
 namespace {
@@ -59,15 +60,19 @@ uint32_t concat(vk_call& call, bool is_quantised) {
   const bool appends = p.const_operand == 1;
   const uint32_t parts = call.input_count() + appends;
   if (p.axis < 1 || p.axis > 4 || parts > max_joined) return kelp_unsupported;
+  const int32_t axis = axis_slot(p.axis, call.input_count() != 1 && call.in().dims.d != 1);
+  // One constant can't be a part and the slopes.
+  const bool has_slopes = !is_quantised && p.activation == kelp_fused_prelu;
+  if (appends && has_slopes && call.constant_count() < 2) return kelp_unsupported;
   const kelp_vk_binding slopes = call.slopes(is_quantised ? 0 : p.activation);
   int32_t channels = 0, offset = 0;
   for (uint32_t i = 0; i < parts; ++i) {
     const bool is_constant = i == call.input_count();
     const kelp_tensor& part = is_constant ? call.constant(0) : call.in(i);
     const kelp_dims &d = part.dims, &o = out.dims;
-    const int32_t extent = extent_along(d, p.axis);
-    if (offset + extent > extent_along(o, p.axis) || d.n != o.n) return kelp_bad_argument;
-    const int32_t begin = p.axis == 1 ? offset : 0;
+    const int32_t extent = extent_along(d, axis);
+    if (offset + extent > extent_along(o, axis) || d.n != o.n) return kelp_bad_argument;
+    const int32_t begin = axis == 1 ? offset : 0;
     const int32_t groups = (d.c + 3 + begin % 4) / 4;
     vk_words push = {d.w, d.h, d.d,        groups,    d.h * d.w, o.w,
                      o.h, o.d, quads(o.c), o.h * o.w, 0,         channels};
@@ -77,14 +82,14 @@ uint32_t concat(vk_call& call, bool is_quantised) {
          .name = is_quantised ? "concat_quant" : "concat",
          .bindings = {is_constant ? call.block(0) : call.reads(part), call.writes(out),
                       call.writes(out), slopes},
-         .spec = {p.axis, is_quantised ? 0 : p.activation},
+         .spec = {axis, is_quantised ? 0 : p.activation},
          .push = push + vk_words{d.c, o.c, d.n, offset},
          .global = {cells(part)[0], cells(part)[1], static_cast<uint32_t>(groups * d.d * d.n)}});
     if (status) return status;
     channels += d.c;
     offset += extent;
   }
-  return offset == extent_along(out.dims, p.axis) ? call.status() : uint32_t{kelp_bad_argument};
+  return offset == extent_along(out.dims, axis) ? call.status() : uint32_t{kelp_bad_argument};
 }
 
 }  // namespace

@@ -37,9 +37,7 @@ VkResult kelp_vk_cmd_create(const kelp_vk_device& device, kelp_vk_cmd* cmd) {
   VkResult result = vk.CreateCommandPool(device.device, &pool, nullptr, &cmd->pool);
   if (!result) result = allocate_commands(device.device, cmd->pool, &cmd->dispatches);
   if (!result) result = allocate_commands(device.device, cmd->pool, &cmd->uploads);
-  VkFenceCreateInfo fence = {};
-  fence.sType = VK_STRUCTURE_TYPE_FENCE_CREATE_INFO;
-  if (!result) result = vk.CreateFence(device.device, &fence, nullptr, &cmd->fence);
+  if (!result) result = kelp_vk_create_fence(device.device, &cmd->fence);
   VkQueryPoolCreateInfo queries = {};
   queries.sType = VK_STRUCTURE_TYPE_QUERY_POOL_CREATE_INFO;
   queries.queryType = VK_QUERY_TYPE_TIMESTAMP;
@@ -49,10 +47,27 @@ VkResult kelp_vk_cmd_create(const kelp_vk_device& device, kelp_vk_cmd* cmd) {
 }
 
 void kelp_vk_cmd_destroy(const kelp_vk_device& device, kelp_vk_cmd* cmd) {
-  if (cmd->queries) vk.DestroyQueryPool(device.device, cmd->queries, nullptr);
+  kelp_vk_cmd_release_queries(device, cmd);
   if (cmd->fence) vk.DestroyFence(device.device, cmd->fence, nullptr);
   if (cmd->pool) vk.DestroyCommandPool(device.device, cmd->pool, nullptr);  // with its buffers
   *cmd = {};
+}
+
+void kelp_vk_cmd_release_queries(const kelp_vk_device& device, kelp_vk_cmd* cmd) {
+  if (!cmd->queries) return;
+  vk.ResetCommandBuffer(cmd->dispatches, 0);
+  vk.DestroyQueryPool(device.device, cmd->queries, nullptr);
+  cmd->queries = {};
+}
+
+VkResult kelp_vk_create_fence(VkDevice device, VkFence* out) {
+  VkFenceCreateInfo info = {};
+  info.sType = VK_STRUCTURE_TYPE_FENCE_CREATE_INFO;
+  return vk.CreateFence(device, &info, nullptr, out);
+}
+
+VkResult kelp_vk_reset_fences(VkDevice device, uint32_t count, const VkFence* fences) {
+  return vk.ResetFences(device, count, fences);
 }
 
 void kelp_vk_memory_barrier(VkCommandBuffer commands, kelp_vk_use before, kelp_vk_use after) {
@@ -88,18 +103,34 @@ void kelp_vk_image_barriers(VkCommandBuffer commands, const VkImageMemoryBarrier
 
 void kelp_vk_cmd_dispatch(VkCommandBuffer commands, const kelp_vk_pipeline& pipeline,
                           const uint32_t* push, uint32_t push_count) {
-  vk.CmdBindPipeline(commands, VK_PIPELINE_BIND_POINT_COMPUTE, pipeline.pipeline);
-  vk.CmdBindDescriptorSets(commands, VK_PIPELINE_BIND_POINT_COMPUTE, pipeline.layout, 0, 1,
-                           &pipeline.set, 0, nullptr);
-  if (push_count) {
-    vk.CmdPushConstants(commands, pipeline.layout, VK_SHADER_STAGE_COMPUTE_BIT, 0, 4 * push_count,
-                        push);
-  }
+  kelp_vk_cmd_bind_pipeline(commands, pipeline.pipeline);
+  kelp_vk_cmd_bind_set(commands, pipeline.layout, pipeline.set);
+  kelp_vk_cmd_push_constants(commands, pipeline.layout, push, push_count);
   uint32_t groups[3];
   for (int i = 0; i < 3; ++i) {
     groups[i] = (pipeline.global[i] + pipeline.local[i] - 1) / pipeline.local[i];
   }
-  vk.CmdDispatch(commands, groups[0], groups[1], groups[2]);
+  kelp_vk_cmd_dispatch_groups(commands, groups);
+}
+
+void kelp_vk_cmd_bind_pipeline(VkCommandBuffer commands, VkPipeline pipeline) {
+  vk.CmdBindPipeline(commands, VK_PIPELINE_BIND_POINT_COMPUTE, pipeline);
+}
+
+void kelp_vk_cmd_bind_set(VkCommandBuffer commands, VkPipelineLayout layout, VkDescriptorSet set) {
+  if (!set) return;
+  vk.CmdBindDescriptorSets(commands, VK_PIPELINE_BIND_POINT_COMPUTE, layout, 0, 1, &set, 0,
+                           nullptr);
+}
+
+void kelp_vk_cmd_push_constants(VkCommandBuffer commands, VkPipelineLayout layout,
+                                const uint32_t* words, uint32_t count) {
+  if (count == 0) return;
+  vk.CmdPushConstants(commands, layout, VK_SHADER_STAGE_COMPUTE_BIT, 0, 4 * count, words);
+}
+
+void kelp_vk_cmd_dispatch_groups(VkCommandBuffer commands, const uint32_t counts[3]) {
+  vk.CmdDispatch(commands, counts[0], counts[1], counts[2]);
 }
 
 VkResult kelp_vk_begin_command_buffer(VkCommandBuffer commands) {
@@ -110,7 +141,7 @@ VkResult kelp_vk_begin_command_buffer(VkCommandBuffer commands) {
 
 VkResult kelp_vk_submit_and_wait(VkCommandBuffer commands, VkFence fence, bool locked) {
   const kelp_vk_device& device = kelp_vk_environment().device;
-  if (const VkResult result = vk.ResetFences(device.device, 1, &fence)) return result;
+  if (const VkResult result = kelp_vk_reset_fences(device.device, 1, &fence)) return result;
   VkSubmitInfo info = {};
   info.sType = VK_STRUCTURE_TYPE_SUBMIT_INFO;
   info.commandBufferCount = 1;

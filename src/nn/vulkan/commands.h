@@ -15,6 +15,11 @@ constexpr uint32_t kelp_vk_query_count = 2000;
 // After a failure the record holds what was made; destroying it is up to the caller.
 [[nodiscard]] VkResult kelp_vk_cmd_create(const kelp_vk_device& device, kelp_vk_cmd* cmd);
 void kelp_vk_cmd_destroy(const kelp_vk_device& device, kelp_vk_cmd* cmd);
+// Gives the timestamps back early. What was recorded may write them, so that goes, too.
+void kelp_vk_cmd_release_queries(const kelp_vk_device& device, kelp_vk_cmd* cmd);
+
+[[nodiscard]] VkResult kelp_vk_create_fence(VkDevice device, VkFence* out);
+[[nodiscard]] VkResult kelp_vk_reset_fences(VkDevice device, uint32_t count, const VkFence* fences);
 
 // How memory is used before or after a barrier.
 struct kelp_vk_use {
@@ -37,6 +42,13 @@ void kelp_vk_image_barriers(VkCommandBuffer commands, const VkImageMemoryBarrier
 // Covers the pipeline's global size with work groups.
 void kelp_vk_cmd_dispatch(VkCommandBuffer commands, const kelp_vk_pipeline& pipeline,
                           const uint32_t* push, uint32_t push_count);
+// Its steps, for who records them in another order. The second does nothing without a set,
+// the third without words.
+void kelp_vk_cmd_bind_pipeline(VkCommandBuffer commands, VkPipeline pipeline);
+void kelp_vk_cmd_bind_set(VkCommandBuffer commands, VkPipelineLayout layout, VkDescriptorSet set);
+void kelp_vk_cmd_push_constants(VkCommandBuffer commands, VkPipelineLayout layout,
+                                const uint32_t* words, uint32_t count);
+void kelp_vk_cmd_dispatch_groups(VkCommandBuffer commands, const uint32_t counts[3]);
 
 [[nodiscard]] VkResult kelp_vk_begin_command_buffer(VkCommandBuffer commands);
 // Submits and waits. Networks share the queue, so the environment's lock is held

@@ -49,7 +49,11 @@ uint32_t vk_convolution(vk_call& call) {
     const kelp_vk_binding padded =
         call.scratch(28, kelp_vk_access::write, padded_dims(in.dims, w), in.dtype);
     const uint32_t status =
-        copies ? call.pass({.place = {.handle = 20, .local = 44, .global = 32, .preset = 56},
+        copies ? call.pass({.place = {.handle = 20,
+                                      .local = 44,
+                                      .global = 32,
+                                      .preset = 56,
+                                      .presets_global = false},
                             .name = "padding",
                             .bindings = {source, padded},
                             .spec = {w.pad_type, w.pad_value.number},
@@ -64,7 +68,8 @@ uint32_t vk_convolution(vk_call& call) {
   if (images && copies) w.pad_left = w.pad_top = 0;  // it isn't subtracted again
 
   const kelp_vk_binding weights = call.weights(0, weight_dims(in, out, w), w.group);
-  if (images && weights.tensor && weights.tensor->dimensions != 3) return kelp_unsupported;
+  if (is_flat(weights)) return kelp_unsupported;
+  if (w.bias_term) call.halve(1);
   const vk_list<kelp_vk_binding, kelp_vk_max_bindings> bindings = {
       source, call.writes(out), weights, call.vector(1, out.dims.c),
       call.slopes(p.fused_activation)};
@@ -163,6 +168,11 @@ uint32_t deconvolution(vk_call& call, bool is_quantised) {
   const bool images = call.uses_images();
   const int32_t columns = std::max(full_w, out.dims.w), rows = std::max(full_h, out.dims.h);
   const int32_t x = images ? columns : out.dims.w, y = images ? rows : out.dims.h;
+  const kelp_vk_binding weights =
+      call.weights(0, weight_dims(in, out, w), w.group,
+                   is_quantised && w.bias_term ? vk_call::bias::partial : vk_call::bias::none);
+  if (is_flat(weights)) return kelp_unsupported;
+  if (w.bias_term) call.halve(1);
   vk_spec spec = window_spec(w) + vk_spec{activation};
   vk_words push = ranked_shape(in.dims) + vk_words{3, x, y, quads(out.dims.c), x * y, out.dims.n} +
                   window_words(w) + vk_words{activation};
@@ -173,10 +183,7 @@ uint32_t deconvolution(vk_call& call, bool is_quantised) {
   return call.pass(
       {.place = {.handle = 32, .local = 68, .global = 56, .preset = 52},
        .name = name,
-       .bindings = {call.reads(in), call.writes(out),
-                    call.weights(
-                        0, weight_dims(in, out, w), w.group,
-                        is_quantised && w.bias_term ? vk_call::bias::partial : vk_call::bias::none),
+       .bindings = {call.reads(in), call.writes(out), weights,
                     is_quantised ? call.code_vector(1, out.dims.c) : call.vector(1, out.dims.c),
                     call.slopes(activation)},
        .spec = spec,

@@ -139,6 +139,15 @@ kelp_vk_tensor* kelp_vk_tensor_new(int dimensions, uint32_t width, uint32_t heig
   return result ? nullptr : tensor;
 }
 
+kelp_vk_tensor* kelp_vk_image_new_u32(int dimensions, uint32_t width, uint32_t height,
+                                      uint32_t channels) {
+  kelp_vk_tensor* tensor;
+  const VkResult result =
+      kelp_vk_make_image(env->device, VK_FORMAT_R32G32B32A32_UINT,
+                         {dimensions, width, height, (channels + 3) / 4}, {}, &tensor);
+  return result ? nullptr : tensor;
+}
+
 kelp_vk_tensor* kelp_vk_buffer_new(uint64_t count, uint32_t dtype) {
   kelp_vk_tensor* tensor;
   const VkResult result = kelp_vk_make_buffer(env->device, count * element_bytes(dtype),

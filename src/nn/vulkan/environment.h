@@ -53,6 +53,9 @@ std::mutex& kelp_vk_mutex();
 kelp_vk_tensor* kelp_vk_tensor_new(int dimensions, uint32_t width, uint32_t height,
                                    uint32_t channels, uint32_t dtype,
                                    const kelp_vk_memory& memory = {});
+// Always an image, of 32-bit words.
+kelp_vk_tensor* kelp_vk_image_new_u32(int dimensions, uint32_t width, uint32_t height,
+                                      uint32_t channels);
 // Memory that both sides reach.
 kelp_vk_tensor* kelp_vk_buffer_new(uint64_t count, uint32_t dtype);
 void kelp_vk_tensor_free(kelp_vk_tensor* tensor);

@@ -54,11 +54,14 @@ void release(kelp_net* net, kelp_ref env) {
   });
 }
 
+// Records of flat tensors may have none.
+int32_t depth_of(const kelp_vk_pool_image& image) { return std::max(image.d, 1); }
+
 bool make_images(kelp_net* net, kelp_vk_pool* pool) {
   bool complete = true;
   std::vector<kelp_vk_tensor*> images;
   for_each_image(net, pool, [&](kelp_vk_pool_image* image) {
-    const int64_t planes = int64_t{image->n} * image->d * ((image->c + 3) / 4);
+    const int64_t planes = int64_t{image->n} * depth_of(*image) * ((image->c + 3) / 4);
     if (!complete || planes > INT32_MAX / 4) {
       complete = false;
       return;
@@ -180,11 +183,13 @@ bool is_extent(int32_t value) { return value >= 1 && value <= 1 << 20; }
 
 bool is_sound(const kelp_vk_pool_image& image) {
   if (!is_extent(image.w) || !is_extent(image.h) || !is_extent(image.c) || !is_extent(image.n) ||
-      !is_extent(image.d) || kelp_vk_format(image.dtype) == VK_FORMAT_UNDEFINED) {
+      !is_extent(depth_of(image)) || kelp_vk_format(image.dtype) == VK_FORMAT_UNDEFINED) {
     return false;
   }
   double elements = 1;
-  for (const int32_t extent : {image.w, image.h, image.c + 3, image.n, image.d}) elements *= extent;
+  for (const int32_t extent : {image.w, image.h, image.c + 3, image.n, depth_of(image)}) {
+    elements *= extent;
+  }
   return elements <= most_elements;
 }
 
@@ -192,7 +197,8 @@ bool holds(const kelp_vk_pool_image& image, const kelp_tensor& t) {
   const kelp_dims& d = t.dims;
   return is_extent(d.w) && is_extent(d.h) && is_extent(d.c) && is_extent(d.n) && is_extent(d.d) &&
          t.dtype == image.dtype && d.w <= image.w && d.h <= image.h &&
-         int64_t{d.n} * d.d * ((d.c + 3) / 4) <= int64_t{image.n} * image.d * ((image.c + 3) / 4);
+         int64_t{d.n} * d.d * ((d.c + 3) / 4) <=
+             int64_t{image.n} * depth_of(image) * ((image.c + 3) / 4);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 // it comes from.
 #include <cmath>
 
+#include "nn/core/shape.h"
 #include "nn/vulkan/operators.h"
 
 namespace {
@@ -157,20 +158,22 @@ uint32_t strided_slice(vk_call& call, bool is_quantised) {
   if (in.dims.n != out.dims.n || in.dims.d != out.dims.d) return kelp_unsupported;
   const int32_t before[] = {in.dims.w, in.dims.h, in.dims.c};
   const int32_t after[] = {out.dims.w, out.dims.h, out.dims.c};
+  const int last = in.dims.d != 1 ? 4 : 3;  // volumes have their depth before the rows
+  const int axes[] = {last, last - 1, 1};
   int32_t begins[3], strides[3];
   for (int i = 0; i < 3; ++i) {
     // An axis that keeps its extent is whole, whatever its words say.
     const bool is_cut = before[i] != after[i];
-    begins[i] = is_cut ? p.begins[3 - i] : 0;
-    strides[i] = is_cut ? p.strides[3 - i] : 1;
+    begins[i] = is_cut ? p.begins[axes[i]] : 0;
+    strides[i] = is_cut ? p.strides[axes[i]] : 1;
     if (begins[i] < 0 || strides[i] < 1 ||
         begins[i] + int64_t{after[i] - 1} * strides[i] >= before[i]) {
       return kelp_bad_argument;
     }
   }
-  vk_words words =
-      all_planes(in) + all_planes(out) +
-      vk_words{p.begins[3], p.begins[2], p.begins[1], p.strides[3], p.strides[2], p.strides[1]};
+  vk_words words = all_planes(in) + all_planes(out) +
+                   vk_words{p.begins[last],  p.begins[last - 1],  p.begins[1],
+                            p.strides[last], p.strides[last - 1], p.strides[1]};
   if (is_quantised) words = words + codes(in, out);
   return move_elements(
       call, {.name = is_quantised ? "strided_slice_quant" : "strided_slice",
@@ -263,9 +266,10 @@ uint32_t vk_shufflechannel(vk_call& call) {
 
 uint32_t vk_slice(vk_call& call) {
   constexpr uint32_t max_pieces = 8;  // pipelines that the object holds
-  const int32_t axis = call.params<kelp_slice_params>().axis;
+  const int32_t stored = call.params<kelp_slice_params>().axis;
   const kelp_tensor& in = call.in();
-  if (axis < 1 || axis > 4 || call.output_count() > max_pieces) return kelp_unsupported;
+  const int32_t axis = stored >= 1 && stored <= 4 ? axis_slot(stored, in.dims.d != 1) : 0;
+  if (axis == 0 || call.output_count() > max_pieces) return kelp_unsupported;
   int32_t offset = 0;
   for (uint32_t i = 0; i < call.output_count(); ++i) {
     const kelp_tensor& out = call.out(i);

@@ -27,8 +27,8 @@ uint32_t instancenorm(vk_call& call, bool is_quantised) {
   const kelp_tensor &in = call.in(), &out = call.out();
   if (in.dims.d != 1) return kelp_unsupported;
   const kelp_dims dims = by_channel(in.dims, in.dims.c);
-  const kelp_vk_binding means = call.scratch(188, kelp_vk_access::write, dims, kelp_f32);
-  const kelp_vk_binding variances = call.scratch(196, kelp_vk_access::write, dims, kelp_f32);
+  const kelp_vk_binding means = call.sums(188, 36, dims);
+  const kelp_vk_binding variances = call.sums(196, 52, dims);
   vk_words push = shape(in.dims) + shape(out.dims) +
                   vk_words{out.dims.n, share(int64_t{in.dims.h} * in.dims.w), p.epsilon};
   if (is_quantised) {
@@ -72,8 +72,8 @@ uint32_t vk_instancenorm_mad(vk_call& call) {
   if (p.reserved8 != 0) return kelp_bad_argument;
   if (in.dims.d != 1) return kelp_unsupported;
   const kelp_dims dims = by_channel(in.dims, in.dims.c);
-  const kelp_vk_binding means = call.scratch(100, kelp_vk_access::write, dims, kelp_f32);
-  const kelp_vk_binding variances = call.scratch(104, kelp_vk_access::write, dims, kelp_f32);
+  const kelp_vk_binding means = call.sums(100, 20, dims);
+  const kelp_vk_binding variances = call.sums(104, 28, dims);
   const vk_words push =
       shape(in.dims) + shape(out.dims) +
       vk_words{out.dims.n, share(int64_t{in.dims.h} * in.dims.w), p.epsilon} +
@@ -116,9 +116,9 @@ uint32_t vk_groupnorm(vk_call& call) {
   }
   if (each == 0 || in.dims.d != 1) return kelp_unsupported;
   const kelp_dims dims = by_channel(in.dims, p.group);
-  kelp_vk_binding means = call.scratch(188, kelp_vk_access::write, dims, kelp_f32);
-  kelp_vk_binding squares = call.scratch(192, kelp_vk_access::write, in.dims, kelp_f32);
-  kelp_vk_binding variances = call.scratch(196, kelp_vk_access::write, dims, kelp_f32);
+  kelp_vk_binding means = call.sums(188, 36, dims);
+  kelp_vk_binding squares = call.sums(192, 44, in.dims);
+  kelp_vk_binding variances = call.sums(196, 52, dims);
   const int64_t count = int64_t{in.dims.c} * in.dims.h * in.dims.w / p.group;
   const vk_words push = shape(in.dims) + shape(out.dims) +
                         vk_words{out.dims.n, share(count), p.epsilon, p.group, out.dims.c} +
@@ -172,8 +172,8 @@ uint32_t vk_layernorm(vk_call& call) {
   const kelp_tensor &in = call.in(), &out = call.out();
   if (p.axis < 0 || p.axis > 1 || in.dims.d != 1) return kelp_unsupported;
   const kelp_dims dims = {in.dims.n, in.dims.c, in.dims.h, 1, 1};
-  kelp_vk_binding means = call.scratch(36, kelp_vk_access::write, dims, kelp_f32);
-  kelp_vk_binding variances = call.scratch(40, kelp_vk_access::write, dims, kelp_f32);
+  kelp_vk_binding means = call.sums(36, 20, dims);
+  kelp_vk_binding variances = call.sums(40, 28, dims);
   const vk_spec spec = {p.axis, p.affine, p.activation, int32_t{p.by_column == 1}};
   const uint32_t most = call.is(vk_phase::plan) ? 1 : kelp_vk_environment().device.max_invocations;
   const uint32_t status =

@@ -197,6 +197,12 @@ kelp_vk_binding vk_call::staged(uint32_t i) {
   return {made, kelp_vk_access::constant};
 }
 
+void vk_call::halve(uint32_t i) {
+  if (phase_ != vk_phase::plan || out().dtype != kelp_f16) return;
+  kelp_tensor* t = tensor_at(net_, layer_->consts, i);
+  if (const uint32_t status = t ? kelp_vk_halve(net_, t) : kelp_ok) fail(status);
+}
+
 kelp_vk_binding vk_call::weights(uint32_t i, const kelp_dims& extents, int32_t groups, bias b) {
   kelp_tensor* t = tensor_at(net_, layer_->consts, i);
   if (!t || !same_dims(t->dims, extents)) {
@@ -236,13 +242,33 @@ kelp_vk_binding vk_call::scratch(int offset_of_index, kelp_vk_access access, con
   return {image, access};
 }
 
+kelp_vk_binding vk_call::sums(int offset_of_index, int offset_of_own, const kelp_dims& dims) {
+  if (phase_ == vk_phase::plan) {
+    return scratch(offset_of_index, kelp_vk_access::write, dims, kelp_f32);
+  }
+  const uint32_t index = field<uint32_t>(offset_of_index);
+  kelp_vk_tensor* image = kelp_vk_pool_tensor(net_, index);
+  if (!image || !holds(*image, dims, kelp_f32)) {
+    image = field<kelp_vk_tensor*>(offset_of_own);
+    if (phase_ == vk_phase::create) {
+      const int32_t channels = 4 * quads(dims.c) * dims.n;
+      image = kelp_vk_tensor_new(3, dims.w, dims.h, channels, kelp_f32);
+      set_field(offset_of_own, image);
+      const bool is_image = image && image->image;
+      if (!image || (is_image && kelp_vk_make_general(slot_, &image, 1))) fail(kelp_no_interface);
+    }
+  }
+  return {image, kelp_vk_access::write};
+}
+
 void vk_call::choose_sizes(const vk_pass& pass, vk_size* global, vk_size* local) {
   const vk_place& place = pass.place;
   *global = pass.global;
   *local = place.local ? field<vk_size>(place.local) : vk_size{};
   const bool is_complete = (*local)[0] && (*local)[1] && (*local)[2];
   if (place.preset ? field<uint32_t>(place.preset) != 0 : is_complete) {
-    if (place.preset && place.global) *global = field<vk_size>(place.global);
+    const bool keeps_global = place.preset && place.global && place.presets_global;
+    if (keeps_global) *global = field<vk_size>(place.global);
     return;
   }
   if (pass.fixed[0]) {

@@ -62,9 +62,10 @@ using vk_words = vk_list<vk_word, kelp_vk_max_push>;
 // Where an object keeps a pass, as byte offsets; 0 where it has no such field.
 struct vk_place {
   uint16_t handle = 4;
-  uint16_t local = 0;   // stored work-group size, used when no word is 0
-  uint16_t global = 0;  // with `preset`: the global size that goes with it
-  uint16_t preset = 0;  // a flag that decides instead whether the stored sizes are used
+  uint16_t local = 0;          // stored work-group size, used when no word is 0
+  uint16_t global = 0;         // with `preset`: the global size that goes with it
+  uint16_t preset = 0;         // a flag that decides instead whether the stored sizes are used
+  bool presets_global = true;  // else only the work-group size
 };
 
 using vk_size = std::array<uint32_t, 3>;
@@ -100,6 +101,8 @@ class vk_call {
     t->dims = dims;
     t->layout = layout;
   }
+  // The same: the values of a 16-bit float layer's constant become such floats.
+  void halve(uint32_t i);
   uint32_t input_count() const { return layer_->inputs.count; }
   uint32_t output_count() const { return layer_->outputs.count; }
   uint32_t constant_count() const { return layer_->consts.count; }
@@ -145,6 +148,9 @@ class vk_call {
   // kept in the object. Planned by its extents; all of them must be asked for each time.
   kelp_vk_binding scratch(int offset_of_index, kelp_vk_access access, const kelp_dims& dims,
                           uint32_t dtype);
+  // The same for sums in 32-bit floats. Stored networks may have planned them in another type:
+  // then the operator gets a tensor of its own, kept at `offset_of_own`.
+  kelp_vk_binding sums(int offset_of_index, int offset_of_own, const kelp_dims& dims);
 
   uint32_t pass(const vk_pass& pass);
   uint32_t fail(uint32_t status) {
@@ -191,7 +197,7 @@ class vk_call {
 struct vk_operator : kelp_op_type {
   uint32_t (*describe)(vk_call& call);
   std::array<uint16_t, 8> handles;  // offsets of all its pipelines, 0 behind the last
-  std::array<uint16_t, 2> tensors;  // and of device tensors that it owns
+  std::array<uint16_t, 3> tensors;  // and of device tensors that it owns
   bool mixes_types;                 // of elements, in inputs and outputs
 };
 

@@ -123,6 +123,14 @@ void kelp_pack_weights_o4_f16(uint16_t* out, const float* source, kelp_weight_ex
   });
 }
 
+void kelp_f32_to_f16_array(uint16_t* out, const float* source, int32_t count) {
+  for (int32_t i = 0; i < count; ++i) out[i] = kelp_f32_to_f16(source[i]);
+}
+
+void kelp_f16_to_f32_array(float* out, const uint16_t* source, int32_t count) {
+  for (int32_t i = 0; i < count; ++i) out[i] = kelp_f16_to_f32(source[i]);
+}
+
 void kelp_pack_channels4(uint32_t* out, const uint32_t* source, const kelp_plane_copy& c) {
   for_each_value(c, [&](uint32_t x, uint32_t y, uint32_t k) {
     out[quad_index(c.out_row, c.out_plane, x, y, k)] =

@@ -33,6 +33,10 @@ void kelp_pack_weights_o4(T* out, const T* source, kelp_weight_extents e) {
 }
 void kelp_pack_weights_o4_f16(uint16_t* out, const float* source, kelp_weight_extents e);
 
+// Nothing where count is below 1.
+void kelp_f32_to_f16_array(uint16_t* out, const float* source, int32_t count);
+void kelp_f16_to_f32_array(float* out, const uint16_t* source, int32_t count);
+
 // k planes of w x h values to planes of quads, and back.
 struct kelp_plane_copy {
   uint32_t w, h, k;

@@ -67,17 +67,6 @@ VkResult make_set(VkDevice device, const kelp_vk_pipeline_request& request,
   return vk.AllocateDescriptorSets(device, &set, &pipeline->set);
 }
 
-VkResult make_layout(VkDevice device, uint32_t push_count, kelp_vk_pipeline* pipeline) {
-  const VkPushConstantRange push = {VK_SHADER_STAGE_COMPUTE_BIT, 0, 4 * push_count};
-  VkPipelineLayoutCreateInfo info = {};
-  info.sType = VK_STRUCTURE_TYPE_PIPELINE_LAYOUT_CREATE_INFO;
-  info.setLayoutCount = 1;
-  info.pSetLayouts = &pipeline->set_layout;
-  info.pushConstantRangeCount = push_count ? 1 : 0;
-  info.pPushConstantRanges = &push;
-  return vk.CreatePipelineLayout(device, &info, nullptr, &pipeline->layout);
-}
-
 VkResult compile(VkDevice device, VkShaderModule module, const kelp_vk_pipeline_request& request,
                  kelp_vk_pipeline* pipeline) {
   int32_t values[3 + kelp_vk_max_spec];
@@ -131,7 +120,7 @@ VkResult build(const kelp_vk_pipeline_request& request, kelp_vk_pipeline* pipeli
                                     : kelp_vk_shader_module(env.shaders, name.c_str());
   if (!module) return VK_ERROR_INITIALIZATION_FAILED;
   VkResult result = make_set(device, request, pipeline);
-  if (!result) result = make_layout(device, request.push_count, pipeline);
+  if (!result) result = kelp_vk_create_pipeline_layout(device, request.push_count, pipeline);
   if (!result) result = compile(device, module, request, pipeline);
   if (env.old_driver) vk.DestroyShaderModule(device, module, nullptr);
   return result;
@@ -151,6 +140,18 @@ std::string kelp_vk_shader_name(const char* base, uint32_t dtype) {
   if (dtype == kelp_u8) name += "_u8";
   if (dtype == kelp_i32) name += "_i32";
   return name;
+}
+
+VkResult kelp_vk_create_pipeline_layout(VkDevice device, uint32_t push_count,
+                                        kelp_vk_pipeline* pipeline) {
+  const VkPushConstantRange push = {VK_SHADER_STAGE_COMPUTE_BIT, 0, 4 * push_count};
+  VkPipelineLayoutCreateInfo info = {};
+  info.sType = VK_STRUCTURE_TYPE_PIPELINE_LAYOUT_CREATE_INFO;
+  info.setLayoutCount = 1;
+  info.pSetLayouts = &pipeline->set_layout;
+  info.pushConstantRangeCount = push_count ? 1 : 0;
+  info.pPushConstantRanges = &push;
+  return vk.CreatePipelineLayout(device, &info, nullptr, &pipeline->layout);
 }
 
 kelp_vk_pipeline* kelp_vk_get_pipeline(const kelp_vk_pipeline_request& request) {

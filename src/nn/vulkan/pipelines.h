@@ -53,6 +53,10 @@ std::string kelp_vk_shader_name(const char* base, uint32_t dtype);
 [[nodiscard]] kelp_vk_pipeline* kelp_vk_get_pipeline(const kelp_vk_pipeline_request& request);
 void kelp_vk_destroy_pipeline(kelp_vk_pipeline* pipeline);
 
+// One step of it: the layout for the pipeline's set and so many words.
+[[nodiscard]] VkResult kelp_vk_create_pipeline_layout(VkDevice device, uint32_t push_count,
+                                                      kelp_vk_pipeline* pipeline);
+
 // Compiled pipelines can be kept between runs of a program. The data is malloc'd.
 [[nodiscard]] VkResult kelp_vk_pipeline_cache_create(VkDevice device, const void* data,
                                                      size_t bytes, VkPipelineCache* out);

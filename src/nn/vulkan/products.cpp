@@ -38,6 +38,7 @@ uint32_t innerproduct(vk_call& call, bool is_quantised) {
     spec += call.is(vk_phase::plan) ? 0 : kelp_vk_environment().device.integer_dot_product;
     push = push + weighted_codes(call);
   }
+  if (p.bias_term) call.halve(1);
   return call.pass(
       {.name = is_quantised ? "innerproduct_quant"
                : is_flat    ? "innerproduct_2d"
@@ -124,6 +125,7 @@ uint32_t vk_conv3d(vk_call& call) {
   const vk_spec coded = {in.zero_point, w.zero_point, out.zero_point, in.scale * w.scale, out.scale,
                          in.dims.c,     out.dims.c,   group,          int32_t{copies}};
   if (call.is(vk_phase::plan)) call.redefine(0, w.dims, 20);
+  if (p.bias_term) call.halve(1);
   return call.pass(
       {.place = {.handle = 28, .local = 0},
        .name = "conv3d_w1h1d1",

@@ -29,16 +29,21 @@ VkResult kelp_vk_begin_commands(uint32_t slot) {
 }
 
 VkResult kelp_vk_end_commands(uint32_t slot) {
+  const VkCommandBuffer commands = kelp_vk_slot_at(slot).cmd.dispatches;
+  kelp_vk_return_images(commands, slot);
+  kelp_vk_memory_barrier(commands, kelp_vk_shaders, kelp_vk_host_reads);
+  return vk.EndCommandBuffer(commands);
+}
+
+void kelp_vk_return_images(VkCommandBuffer commands, uint32_t slot) {
   kelp_vk_slot& own = kelp_vk_slot_at(slot);
   for (kelp_vk_tensor* image : own.touched) {
     if (image->layout == general) continue;
     const VkImageMemoryBarrier back = kelp_vk_transition(image->image, image->layout, general);
-    kelp_vk_image_barriers(own.cmd.dispatches, &back, 1);
+    kelp_vk_image_barriers(commands, &back, 1);
     image->layout = general;
   }
   own.touched.clear();
-  kelp_vk_memory_barrier(own.cmd.dispatches, kelp_vk_shaders, kelp_vk_host_reads);
-  return vk.EndCommandBuffer(own.cmd.dispatches);
 }
 
 VkResult kelp_vk_submit_wait(uint32_t slot) {

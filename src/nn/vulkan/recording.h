@@ -20,6 +20,9 @@ void kelp_vk_record_dispatch(const kelp_vk_pipeline& pipeline, const kelp_vk_bin
 void kelp_vk_record_barriers(VkCommandBuffer commands, uint32_t slot,
                              const kelp_vk_binding* bindings, uint32_t binding_count);
 
+// Takes the images that they moved back to the general layout.
+void kelp_vk_return_images(VkCommandBuffer commands, uint32_t slot);
+
 // Reduces a wanted work-group size to what the device allows.
 void kelp_vk_fit_local_size(const uint32_t wanted[3], uint32_t local[3]);
 // Chooses a work-group size by the global one, which grows to whole groups.

@@ -68,7 +68,13 @@ uint32_t pooling(vk_call& call, bool is_quantised) {
     return kelp_unsupported;
   }
   const bool has_pads = p.pad_top || p.pad_left || p.pad_bottom || p.pad_right;
-  if (in.dims.w == p.kernel_w && in.dims.h == p.kernel_h && !has_pads) p.global_pooling = 1;
+  if (call.is(vk_phase::create) && in.dims.w == p.kernel_w && in.dims.h == p.kernel_h &&
+      !has_pads) {
+    p.global_pooling = 1;
+  }
+  // Decided with the pipelines; a changed input may look otherwise.
+  const bool in_two_steps =
+      call.is(vk_phase::prepare) ? call.field<uint64_t>(28) != 0 : p.global_pooling && !has_pads;
   const kelp_dims row = {in.dims.n, in.dims.c, 1, in.dims.w, 1};
   kelp_vk_binding line = call.scratch(48, kelp_vk_access::write, row, in.dtype);
   const auto place = [&](int handle, int local) -> vk_place {
@@ -76,7 +82,7 @@ uint32_t pooling(vk_call& call, bool is_quantised) {
   };
   vk_words tail = {in.dims.c, out.dims.n};
   if (is_quantised) tail = codes(in, out) + tail;
-  if (p.global_pooling) {
+  if (in_two_steps) {
     // Down each column, then along the row.
     const uint32_t status =
         call.pass({.place = place(28, is_quantised ? 0 : 76),
@@ -103,12 +109,13 @@ uint32_t pooling(vk_call& call, bool is_quantised) {
   const auto shape_of_all = [](const kelp_dims& d) {
     return vk_words{3, d.w, d.h, quads(d.c) * d.n, d.h * d.w};
   };
+  const bool is_whole = p.global_pooling != 0;  // the window follows the input's extent
   return call.pass({.place = place(36, is_quantised ? 64 : 76),
                     .name = is_quantised ? "pooling_quant" : "pooling",
                     .bindings = {call.reads(in), call.writes(out)},
-                    .spec = {p.method, p.kernel_w, p.kernel_h, p.stride_w, p.stride_h, counted.left,
-                             counted.right, counted.top, counted.bottom, pads.left, pads.right,
-                             pads.top, pads.bottom},
+                    .spec = {p.method, is_whole ? 0 : p.kernel_w, is_whole ? 0 : p.kernel_h,
+                             p.stride_w, p.stride_h, counted.left, counted.right, counted.top,
+                             counted.bottom, pads.left, pads.right, pads.top, pads.bottom},
                     .push = shape_of_all(in.dims) + shape_of_all(out.dims) + tail,
                     .global = cells(out)});
 }
@@ -124,6 +131,7 @@ uint32_t scale(vk_call& call, bool is_quantised) {
   const kelp_tensor& factors = call.constant(0);
   if (count_of(factors) != out.dims.c) return kelp_unsupported;  // one for each element
   const uint32_t offset = call.constant_count() > 1 ? 1 : 0;
+  for (uint32_t i = 0; i < call.constant_count(); ++i) call.halve(i);
   // Quantised factors are whole numbers that count in fractions.
   float unit = 1;
   if (is_quantised) {

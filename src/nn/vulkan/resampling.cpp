@@ -72,10 +72,12 @@ uint32_t vk_resize_nearest_neighbor(vk_call& call) {
   const auto& p = call.params<kelp_resize_nearest_params>();
   const kelp_tensor &in = call.in(), &out = call.out();
   const auto shape = [](const kelp_dims& d) { return vk_words{d.w, d.h, quads(d.c), d.h * d.w}; };
+  const bool aligns = p.mode == 1;
   return call.pass({.name = "resize_nearest_neighbor",
                     .bindings = {call.reads(in), call.writes(out)},
                     .push = shape(in.dims) + shape(out.dims) +
-                            vk_words{p.mode, p.ratio_w, p.ratio_h, planes(out)},
+                            vk_words{p.mode, ratio(in.dims.w, out.dims.w, aligns),
+                                     ratio(in.dims.h, out.dims.h, aligns), planes(out)},
                     .global = cells(out)});
 }
 
@@ -104,22 +106,23 @@ uint32_t convert(vk_call& call, const char* name, bool to_rgb, int32_t form,
                  vk_list<vk_word, kelp_vk_max_spec> spec, const vk_words& more) {
   const kelp_tensor &in = call.in(), &out = call.out();
   const kelp_dims &i = in.dims, &o = out.dims;
-  const int32_t order = call.params<kelp_picture_params>().channel_order;
+  const int32_t is_bgr = call.params<kelp_picture_params>().channel_order == 1;
   if (call.input_count() != 1) return kelp_unsupported;  // planes as inputs of their own
   if (i.w != o.w || i.h != o.h || i.n != o.n || i.c != (to_rgb ? 2 : 3) ||
-      o.c != (to_rgb ? 3 : 2) || order < 0 || order > 1) {
+      o.c != (to_rgb ? 3 : 2)) {
     return kelp_bad_argument;
   }
   while (spec.size() < 2) spec += 0;
   vk_words push = extents(out) + more;
   while (push.size() < 5) push += 0;
-  return call.pass({.name = name,
-                    .bindings = {call.reads(in), call.writes(out)},
-                    .spec = spec + vk_list<vk_word, kelp_vk_max_spec>{int32_t{to_rgb}, form, order},
-                    .push = push + vk_words{o.n},
-                    .global = {static_cast<uint32_t>(o.w + 1) / 2,
-                               static_cast<uint32_t>(o.h + 1) / 2, cells(out)[2]},
-                    .wanted = {32, 32, 32}});
+  return call.pass(
+      {.name = name,
+       .bindings = {call.reads(in), call.writes(out)},
+       .spec = spec + vk_list<vk_word, kelp_vk_max_spec>{int32_t{to_rgb}, form, is_bgr},
+       .push = push + vk_words{o.n},
+       .global = {static_cast<uint32_t>(o.w + 1) / 2, static_cast<uint32_t>(o.h + 1) / 2,
+                  cells(out)[2]},
+       .wanted = {32, 32, 32}});
 }
 
 constexpr uint32_t layout_uv = 17;

@@ -56,8 +56,7 @@ void for_each_group_size(const kelp_vk_device& device, Function&& visit) {
 }
 
 // The fastest size of one shader, if it runs at all.
-void try_sizes(kelp_vk_pipeline_request request, tuned_case* best) {
-  const std::vector<uint32_t> push(request.push_count);
+void try_sizes(kelp_vk_pipeline_request request, const uint32_t* push, tuned_case* best) {
   for_each_group_size(kelp_vk_environment().device, [&](uint32_t x, uint32_t y, uint32_t z) {
     request.local[0] = x;
     request.local[1] = y;
@@ -65,7 +64,7 @@ void try_sizes(kelp_vk_pipeline_request request, tuned_case* best) {
     kelp_vk_pipeline* pipeline = kelp_vk_get_pipeline(request);
     if (!pipeline) return;
     const float time = kelp_vk_time_dispatch(*pipeline, request.bindings, request.binding_count,
-                                             push.data(), request.push_count);
+                                             push, request.push_count);
     kelp_vk_destroy_pipeline(pipeline);
     if (time < 0) return;
     tuning_time += time;
@@ -130,12 +129,14 @@ float kelp_vk_time_dispatch(const kelp_vk_pipeline& pipeline, const kelp_vk_bind
   vk.CmdWriteTimestamp(cmd.uploads, VK_PIPELINE_STAGE_COMPUTE_SHADER_BIT, cmd.queries, 0);
   kelp_vk_cmd_dispatch(cmd.uploads, pipeline, push, push_count);
   vk.CmdWriteTimestamp(cmd.uploads, VK_PIPELINE_STAGE_COMPUTE_SHADER_BIT, cmd.queries, 1);
+  kelp_vk_return_images(cmd.uploads, pipeline.slot);
   if (kelp_vk_end_upload_wait(pipeline.slot)) return -1;
   return kelp_vk_measured_time(cmd.queries, 0);
 }
 
 kelp_vk_pipeline* kelp_vk_tune_work_groups(const kelp_vk_pipeline_request& request,
-                                           const std::vector<const char*>& names) {
+                                           const std::vector<const char*>& names,
+                                           const uint32_t* push) {
   std::lock_guard guard(mutex);
   const char* winner = nullptr;
   const tuned_case* found = nullptr;
@@ -159,7 +160,7 @@ kelp_vk_pipeline* kelp_vk_tune_work_groups(const kelp_vk_pipeline_request& reque
       candidate.name = name;
       reduce(name, candidate.global);
       const float before = best.microseconds;
-      try_sizes(candidate, &best);
+      try_sizes(candidate, push, &best);
       if (best.microseconds < before) winner = name;
     }
     if (!winner) return nullptr;

@@ -25,9 +25,11 @@ float kelp_vk_time_dispatch(const kelp_vk_pipeline& pipeline, const kelp_vk_bind
                             uint32_t binding_count, const uint32_t* push, uint32_t push_count);
 
 // Tries all work-group sizes of all named shaders, whose names tell by "w4", "h2" or "c2"
-// how much an invocation does. Results are kept for the next call. Null when none runs.
+// how much an invocation does, with the words that a layer would push. Results are kept for
+// the next call. Null when none runs.
 kelp_vk_pipeline* kelp_vk_tune_work_groups(const kelp_vk_pipeline_request& request,
-                                           const std::vector<const char*>& names);
+                                           const std::vector<const char*>& names,
+                                           const uint32_t* push);
 
 // Writes every value on a line of ./vulkan_dump/NUMBER_NAME.txt, channel by channel.
 // Quantised data is written as numbers.

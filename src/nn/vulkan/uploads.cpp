@@ -104,11 +104,14 @@ device_shape weights_shape(const kelp_vk_constant& c) {
   const auto outputs = static_cast<uint32_t>(quads(d.n));
   device_shape shape = {
       {3, inputs, outputs, cells}, kelp_vk_format(c.dtype), uint64_t{inputs} * outputs * 4 * cells};
-  if (c.dtype == kelp_u8 && !is_grouped) {  // one texel: four outputs of four inputs each
+  if (is_grouped) return shape;
+  if (c.dtype == kelp_u8) {  // one texel: four outputs of four inputs each
     shape.extent.width /= 4;
     shape.format = VK_FORMAT_R32G32B32A32_UINT;
+    return shape;
   }
   // Flat images may be larger than deep ones.
+  if (c.layout == 20) return shape;
   const auto most = static_cast<int32_t>(kelp_vk_environment().device.max_extent);
   if (cells == 1 && (d.c > most || d.n > most)) shape.extent.dimensions = 2;
   return shape;

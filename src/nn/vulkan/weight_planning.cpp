@@ -6,6 +6,7 @@
 
 #include "nn/core/arena.h"
 #include "nn/core/half.h"
+#include "nn/vulkan/packing.h"
 
 namespace {
 
@@ -112,5 +113,17 @@ uint32_t kelp_vk_pack(kelp_net* net, kelp_tensor* weights, kelp_tensor* bias, co
   }
   const uint32_t status = pack<uint16_t, float>(net, weights, groups, 0, kelp_f32_to_f16);
   weights->dtype = kelp_f16;
+  return status;
+}
+
+uint32_t kelp_vk_halve(kelp_net* net, kelp_tensor* t) {
+  if (t->dtype != kelp_f32) return kelp_ok;
+  const kelp_dims& d = t->dims;
+  const int32_t count = d.n * d.c * d.h * d.w * d.d;
+  std::vector<uint16_t> halves(count);
+  kelp_f32_to_f16_array(halves.data(), data_of<float>(net, *t), count);
+  const uint32_t status =
+      replace_block(net, t, 4 * halves.size(), halves.data(), 2 * halves.size());
+  if (!status) t->dtype = kelp_f16;
   return status;
 }

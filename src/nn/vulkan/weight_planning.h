@@ -13,3 +13,6 @@
 [[nodiscard]] uint32_t kelp_vk_pack(kelp_net* net, kelp_tensor* weights, kelp_tensor* bias,
                                     const kelp_tensor& in, uint32_t dtype, int32_t groups,
                                     bool whole);
+
+// Makes 16-bit floats of a constant of 32-bit ones; leaves others alone.
+[[nodiscard]] uint32_t kelp_vk_halve(kelp_net* net, kelp_tensor* t);

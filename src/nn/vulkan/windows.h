@@ -30,6 +30,11 @@ inline bool is_usable(const kelp_window_params& p, const kelp_tensor& in, const 
          (p.group < 2 || (in.dims.c % p.group == 0 && out.dims.c % p.group == 0));
 }
 
+// Whether weights became an image that shaders for windows can't read.
+inline bool is_flat(const kelp_vk_binding& weights) {
+  return weights.tensor && weights.tensor->image && weights.tensor->dimensions != 3;
+}
+
 // What the constant must be like.
 inline kelp_dims weight_dims(const kelp_tensor& in, const kelp_tensor& out,
                              const kelp_window_params& p) {

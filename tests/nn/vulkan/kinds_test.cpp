@@ -29,10 +29,10 @@ class VulkanKinds : public testing::TestWithParam<uint32_t> {
   }
   ~VulkanKinds() override { EXPECT_EQ(Vulkan().messages, 0); }
 
-  // The result of one layer; empty when it is refused.
+  // The last result of one layer; empty when it is refused.
   template <typename Params, typename Function>
   Floats Run(uint32_t kind, const std::vector<Input>& inputs, Function&& set,
-             const Constants& constants = {}, uint32_t resultType = kelp_f32) {
+             const Constants& constants = {}, uint32_t resultType = kelp_f32, int results = 1) {
     net_builder net(40, kelp_device_vulkan);
     std::vector<net_builder::tensor> tensors;
     std::vector<Floats> values;
@@ -40,15 +40,17 @@ class VulkanKinds : public testing::TestWithParam<uint32_t> {
       tensors.push_back(net.input(input.dims));
       values.push_back(input.values);
     }
-    const auto out = net.add(kind, tensors, 1, constants, [&](layer_words words) {
+    const auto out = net.add(kind, tensors, results, constants, [&](layer_words words) {
       set(layer_params<Params>(words.net(), words.layer()));
-    })[0];
-    net.at(out).dtype = resultType;
-    net.output(out);
+    });
+    for (const net_builder::tensor t : out) {
+      net.at(t).dtype = resultType;
+      net.output(t);
+    }
     try {
       LoadedNet loaded(net.build());
       status_ = loaded.status();
-      return status_ ? Floats{} : loaded.Run(values)[0];
+      return status_ ? Floats{} : loaded.Run(values).back();
     } catch (const std::runtime_error& error) {  // planning asks the operators, too
       const std::string text = error.what();
       status_ = static_cast<uint32_t>(std::stoi(text.substr(text.rfind(' '))));
@@ -154,6 +156,27 @@ TEST_P(VulkanKinds, JoinDepths) {
   const Floats joined = Run<kelp_concat_params>(
       kind_concat, {{{1, 2, 1, 2, 1}, {1, 2, 3, 4}}, {{1, 2, 1, 2, 2}, Counting(8, 10)}}, set);
   EXPECT_EQ(joined, (Floats{1, 2, 0, 10, 20, 30, 3, 4, 40, 50, 60, 70}));
+  const Input volume = {{1, 1, 1, 1, 2}, {1, 2}};
+  EXPECT_EQ(Run<kelp_concat_params>(kind_concat, {volume, volume}, [](auto& p) { p.axis = 2; }),
+            (Floats{1, 2, 1, 2}));
+}
+
+// Volumes count their axes N, C, D, H, W.
+TEST_P(VulkanKinds, CutDepths) {
+  const auto set = [](kelp_slice_params& p) {
+    p.axis = 2;
+    p.points[0] = 1;
+    p.count = 2;
+  };
+  const Input x = {{2, 1, 1, 2, 3}, Counting(12)};
+  EXPECT_EQ(Run<kelp_slice_params>(17, {x}, set, {}, kelp_f32, 2),
+            (Floats{2, 3, 4, 5, 8, 9, 10, 11}));
+  const auto right_half = [](kelp_strided_slice_params& p) {
+    p.axes[0] = 4;
+    p.begins[4] = 1;
+    p.ends[4] = 2;
+  };
+  EXPECT_EQ(Run<kelp_strided_slice_params>(61, {x}, right_half), (Floats{1, 3, 5, 7, 9, 11}));
 }
 
 TEST_P(VulkanKinds, RefuseWhatTheyWouldIgnore) {
@@ -220,6 +243,7 @@ TEST_P(VulkanKinds, ConvertPicturesOfFloats) {
   // Pairs of V and U.
   const Input picture = {{1, 2, 2, 2, 1}, {100, 110, 120, 130, 138, 118, 0, 0}};
   const Floats rgb = Run<kelp_picture_params>(38, {picture}, none);
+  EXPECT_EQ(Run<kelp_picture_params>(38, {picture}, [](auto& p) { p.channel_order = 2; }), rgb);
   ExpectNear({114.02f, 124.02f, 134.02f, 144.02f}, Floats(rgb.begin(), rgb.begin() + 4));
   ExpectNear({82.28f, 92.28f, 102.28f, 112.28f}, Floats(rgb.begin() + 8, rgb.end()));
 }

@@ -9,6 +9,7 @@
 #include "model_reader.h"
 #include "nn/core/arena.h"
 #include "nn/core/layers.h"
+#include "nn/vulkan/image_pool.h"
 #include "support/loaded_net.h"
 #include "support/small_nets.h"
 #include "vulkan_user.h"
@@ -88,6 +89,88 @@ TEST_F(VulkanNetworks, FollowTheirInputsSizes) {
       SetSizes(gpu, {2, 5, 9, 13, 1}, {2, 3, 5, 7, 1});
       EXPECT_EQ(QelN_forward(gpu.get(), nullptr), kelp_bad_argument);
     }
+  }
+}
+
+// Layers whose kernels or pipelines depend on the extents, at two sizes each.
+TEST_F(VulkanNetworks, ComputeLayersAtEverySize) {
+  using Configure = std::function<void(layer_words)>;
+  const auto pool = [](bool global, int pad) -> Configure {
+    return [=](layer_words words) {
+      auto& p = words.params<kelp_pooling_params>();
+      p.kernel_h = p.kernel_w = 3;
+      p.method = 1;
+      p.global_pooling = global;
+      p.pad_left = p.pad_right = pad;
+    };
+  };
+  const auto nearest = [](layer_words words) {
+    words.params<kelp_resize_nearest_params>() = {.mode = 2, .out_h = 4, .out_w = 11};
+  };
+  const struct {
+    uint32_t kind;
+    Configure configure;
+  } cases[] = {{kind_pooling, pool(false, 0)},  // becomes as large as the input
+               {kind_pooling, pool(true, 1)},
+               {33, nearest}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const auto build = [&](uint32_t device) {
+      net_builder net(40, device);
+      net.output(net.add(c.kind, {net.input({2, 5, 5, 6, 1})}, c.configure));
+      return net.build();
+    };
+    LoadedNet gpu(build(kelp_device_vulkan)), processor(build(kelp_device_cpu));
+    ASSERT_EQ(gpu.status(), kelp_ok);
+    for (const kelp_dims& d : {kelp_dims{2, 5, 5, 6, 1}, kelp_dims{2, 5, 3, 3, 1}}) {
+      const int32_t dims[] = {d.n, d.c, d.h, d.w};
+      QelN_set_input_dims(gpu.get(), 0, dims);
+      QelN_set_input_dims(processor.get(), 0, dims);
+      ExpectClose(processor.Run({Counting(d)})[0], gpu.Run({Counting(d)})[0], 1e-4f);
+    }
+  }
+}
+
+// Stored networks may bring work-group sizes; the pad pass finds its own global size.
+TEST_F(VulkanNetworks, KeepStoredWorkGroupSizes) {
+  Vulkan().vendor = 0x13B5;
+  const std::vector<Floats> inputs = {Counting({2, 5, 9, 11, 1}), Counting({2, 3, 5, 6, 1})};
+  model stored = Chain(kelp_device_vulkan);
+  auto* net = reinterpret_cast<kelp_net*>(stored.graph.data());
+  const auto* layer = object_at<kelp_layer>(net, element(net, net->layers, 0));
+  const uint32_t local[] = {4, 2, 1, 1};  // and the flag that they hold
+  std::memcpy(object_at<char>(net, layer->op) + 44, local, sizeof local);
+  LoadedNet preset(std::move(stored));
+  ASSERT_EQ(preset.status(), kelp_ok);
+  ExpectClose(LoadedNet(Chain(kelp_device_cpu)).Run(inputs)[0], preset.Run(inputs)[0], 1e-4f);
+}
+
+// Stored networks may have planned a normalisation's sums in the type of its input.
+TEST_F(VulkanNetworks, KeepSumsInFullPrecision) {
+  const kelp_dims dims = {2, 5, 3, 7, 1};
+  const auto build = [&](uint32_t device) {
+    net_builder net(40, device);
+    net.output(net.add(kind_instancenorm, {net.input(dims)}, [](layer_words words) {
+      words.params<kelp_instancenorm_params>().epsilon = 1e-3f;
+    }));
+    return net.build();
+  };
+  const Floats values = Counting(dims);
+  const Floats expected = LoadedNet(build(kelp_device_cpu)).Run({values})[0];
+  for (const uint32_t vendor : {0u, 0x13B5u}) {
+    Vulkan().vendor = vendor;
+    model stored = build(kelp_device_vulkan);
+    auto* net = reinterpret_cast<kelp_net*>(stored.graph.data());
+    const auto* pool = object_at<kelp_vk_pool>(net, net->env);
+    const auto* layer = object_at<kelp_layer>(net, element(net, net->layers, 0));
+    for (const int offset : {188, 196}) {
+      uint32_t index;
+      std::memcpy(&index, object_at<char>(net, layer->op) + offset, sizeof index);
+      object_at<kelp_vk_pool_image>(net, element(net, pool->images, index))->dtype = kelp_f16;
+    }
+    LoadedNet loaded(std::move(stored));
+    ASSERT_EQ(loaded.status(), kelp_ok);
+    ExpectClose(expected, loaded.Run({values})[0], 1e-4f);
   }
 }
 
@@ -216,6 +299,18 @@ TEST_F(VulkanNetworks, RunOnOtherDevices) {
 }
 
 TEST_F(VulkanNetworks, TakeManyChannels) {
+  // Each with a weight of its own, more than a volume's image may be wide.
+  const kelp_dims many = {1, 5000, 1, 2, 1};
+  const auto build = [&](uint32_t device) {
+    net_builder net(40, device);
+    const ConvolutionSetup setup = {.out_channels = many.c, .group = many.c};
+    net.output(AddConvolution(net, net.input(many), setup, Counting({many.c, 1, 1, 1, 1}), {}));
+    return net.build();
+  };
+  const Floats values = Counting(many);
+  ExpectClose(LoadedNet(build(kelp_device_cpu)).Run({values})[0],
+              LoadedNet(build(kelp_device_vulkan)).Run({values})[0], 1e-4f);
+
   for (const uint32_t invocations : {0u, 128u}) {
     Vulkan().maxInvocations = invocations;
     net_builder builder(40, kelp_device_vulkan);

@@ -34,6 +34,13 @@ TEST(VulkanPacking, RoundsHalves) {
       ASSERT_EQ(kelp_f32_to_f16(value), half);
     }
   }
+  const float values[] = {1, -2, 0.5f};
+  uint16_t halves[] = {0, 0, 7};
+  float back[] = {0, 0, 7};
+  kelp_f32_to_f16_array(halves, values, 2);
+  kelp_f16_to_f32_array(back, halves, 2);
+  EXPECT_EQ(Floats(back, back + 3), (Floats{1, -2, 7}));
+  EXPECT_EQ(halves[2], 7);
 }
 
 Floats Counting(int count) {

@@ -75,14 +75,18 @@ TEST_F(VulkanTools, FindAWorkGroupSize) {
   kelp_vk_device& device = kelp_vk_environment().device;
   device.max_invocations = 4;
   Vulkan().submissions = 0;
+  const uint32_t words[18] = {2, 1, 2, 1};
   for (int i = 0; i < 2; ++i) {
-    kelp_vk_pipeline* best = kelp_vk_tune_work_groups(request_, {"normalize", "no such shader"});
+    kelp_vk_pipeline* best =
+        kelp_vk_tune_work_groups(request_, {"normalize", "no such shader"}, words);
     ASSERT_TRUE(best);
     EXPECT_LE(best->local[0] * best->local[1] * best->local[2], 4u);
     kelp_vk_destroy_pipeline(best);
     // Ten sizes with two submissions each; the second time the result is known.
     EXPECT_EQ(Vulkan().submissions, 20);
   }
+  // Networks find their images where they left them.
+  EXPECT_EQ(in_->layout, VK_IMAGE_LAYOUT_GENERAL);
 }
 
 TEST_F(VulkanTools, WriteTensors) {
@@ -130,11 +134,15 @@ TEST_F(VulkanTools, ShareMemory) {
   kelp_vk_tensor* unbound = kelp_vk_tensor_new(3, 4, 4, 4, kelp_f16, {.unbound = true});
   const std::vector<float> weights(64 * 4 * 2);
   kelp_vk_tensor* transformed = kelp_vk_tensor_from_host(weights.data(), 3, 5, kelp_f32, 1);
-  EXPECT_TRUE(lender && alias && scalars && unbound && transformed);
+  kelp_vk_tensor* words = kelp_vk_image_new_u32(3, 5, 7, 6);
+  EXPECT_TRUE(lender && alias && scalars && unbound && transformed && words);
+  EXPECT_EQ(words->format, VK_FORMAT_R32G32B32A32_UINT);
+  EXPECT_EQ(words->depth, 2u);
   EXPECT_EQ(scalars->width, 8u);
   EXPECT_EQ(alias->memory, lender->memory);
   EXPECT_EQ(kelp_vk_tensor_new(3, 99, 99, 4, kelp_f32, {.lender = lender}), nullptr);
-  for (kelp_vk_tensor* t : {alias, scalars, unbound, transformed, lender}) kelp_vk_tensor_free(t);
+  for (kelp_vk_tensor* t : {alias, scalars, unbound, transformed, words, lender})
+    kelp_vk_tensor_free(t);
 }
 
 // Two columns of four, by their centres; one row.

@@ -13,7 +13,7 @@ layout(push_constant) uniform push_words {
 } push;
 #include "tensors.glsl"
 layout(constant_id = 3) const int is_mean = 0;
-layout(constant_id = 4) const int kernel_w = 1;
+layout(constant_id = 4) const int kernel_w = 1;  // 0: the whole plane
 layout(constant_id = 5) const int kernel_h = 1;
 layout(constant_id = 6) const int stride_w = 1;
 layout(constant_id = 7) const int stride_h = 1;
@@ -30,7 +30,9 @@ void main() {
   const ivec3 at = ivec3(gl_GlobalInvocationID);
   if (any(greaterThanEqual(at, ivec3(push.out_w, push.out_h, push.out_planes)))) return;
   const ivec2 first = at.xy * ivec2(stride_w, stride_h) - ivec2(left, top);
-  const ivec2 last = first + ivec2(kernel_w, kernel_h), extent = ivec2(push.w, push.h);
+  const ivec2 extent = ivec2(push.w, push.h);
+  const ivec2 kernel = kernel_w != 0 ? ivec2(kernel_w, kernel_h) : extent;
+  const ivec2 last = first + kernel;
   ivec2 begin = max(first, ivec2(0)), end = min(last, extent);
   if (is_mean == 0) {  // a window beside the input sees its edge
     begin = min(begin, extent - 1);
@@ -48,7 +50,7 @@ void main() {
     const ivec2 high = min(last, extent + ivec2(counted_right, counted_bottom));
     const ivec2 counted = max(high - low, ivec2(0));
     // This window divides by its whole size everywhere.
-    const bool fixed_size = kernel_w == 3 && kernel_h == 3 && stride_w == 1 && stride_h == 1;
+    const bool fixed_size = kernel == ivec2(3) && stride_w == 1 && stride_h == 1;
     const int cells = fixed_size ? 9 : max(counted.x * counted.y, 1);
 #if defined(IS_QUANTISED)
     const ivec2 inside = max(end - begin, ivec2(0));
