@@ -68,9 +68,10 @@ int FindWholeShift(const Image& reference, const Image& frame, Shift* shift, boo
   const int reach = std::max(smallReference.width, smallReference.height) / 8;
   const Match match = Search(smallReference, smallFrame, {}, reach);
   *clear = match.difference < kClearlyLess * match.usual;
+  if (!*clear) return QHDR_OK;
+  // Chance must not move a frame that lies well where it is.
   const float unmoved = Difference(smallReference, smallFrame, {});
-  if (!*clear || match.difference >= kClearlyLess * unmoved) return QHDR_OK;
-  *shift = match.shift;
+  if (match.difference < kClearlyLess * unmoved) *shift = match.shift;
   for (int l = last - 1; l >= 0; --l) {
     *shift = Search(levels[l][0], levels[l][1], {2 * shift->x, 2 * shift->y}, 1).shift;
   }

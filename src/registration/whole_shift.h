@@ -12,8 +12,8 @@ struct Shift {
 // Finds the shift, in whole pixels, at which the frame shows most nearly what the reference
 // shows. Reaches about an eighth of the longer side.
 //   reference, frame  luma in plane 0, equally large and bright
-//   shift             none unless it makes them clearly more alike
-//   clear             whether they are so much alike there that it can be relied on
+//   clear             whether it can be relied on: elsewhere they are less alike. Else there
+//                     is no shift
 // Returns 0 or 4.
 [[nodiscard]] int FindWholeShift(const Image& reference, const Image& frame, Shift* shift,
                                  bool* clear);

@@ -117,11 +117,13 @@ TEST_F(GlobalAlign, FollowsASingleLight) {
     small.Measure();
   };
   draw(reference, 110, 80);
-  draw(frame, 127, 69);
-  const Alignment result = Align(reference, frame, nullptr);
-  EXPECT_FALSE(result.failed);
-  EXPECT_EQ(result.transform.t[0], 17);
-  EXPECT_EQ(result.transform.t[1], -11);
+  for (const auto& [dx, dy] : {std::pair{17, -11}, {2, 1}}) {
+    draw(frame, 110 + dx, 80 + dy);
+    const Alignment result = Align(reference, frame, nullptr);
+    EXPECT_FALSE(result.failed);
+    EXPECT_EQ(result.transform.t[0], dx);
+    EXPECT_EQ(result.transform.t[1], dy);
+  }
 }
 
 TEST_F(GlobalAlign, LeavesABlankWallWhereItIs) {
