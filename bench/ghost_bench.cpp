@@ -12,6 +12,7 @@
 #include "merge/ghost_regions.h"
 #include "merge/hidden_light.h"
 #include "merge/over_region.h"
+#include "merge/reference_moment.h"
 #include "merge/region_blend.h"
 #include "merge/warp_repair.h"
 #include "registration/transform.h"

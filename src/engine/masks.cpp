@@ -8,6 +8,7 @@
 #include "merge/hidden_light.h"
 #include "merge/match_colors.h"
 #include "merge/over_region.h"
+#include "merge/reference_moment.h"
 
 namespace {
 

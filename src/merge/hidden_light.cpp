@@ -8,6 +8,7 @@
 #include "image/extremum_filter.h"
 #include "image/format.h"
 #include "image/histogram.h"
+#include "merge/exposure.h"
 #include "merge/gray_ops.h"
 #include "merge/weighted_blend.h"
 #include "platform/memory.h"
@@ -16,13 +17,7 @@ namespace {
 
 constexpr int kScaleShift = 2;  // lights are completed on smaller copies
 constexpr int kScale = 1 << kScaleShift;
-constexpr int kClipped = 248;
 constexpr int kFull = 256;
-
-// How far a level of the reference belongs to a light, 0 to kLight. What nearly clips does.
-constexpr int kLight = 32;
-constexpr int kNearlyClipped = 208;
-int LightAt(int level) { return std::clamp(level - kNearlyClipped, 0, kLight); }
 
 // Luma, U, V and 1, all times how far they are known, 0 to kFull.
 using Cell = int32_t __attribute__((vector_size(16)));
@@ -123,9 +118,6 @@ int Complete(const Grid& fine) {
   return QHDR_OK;
 }
 
-template <typename Sample>
-constexpr int kExtraBits = sizeof(Sample) == 1 ? 0 : 2;  // beyond 8
-
 // Mixes the cells into the frame where the reference clips, as far as their last member
 // says.
 template <typename Sample>
@@ -151,158 +143,6 @@ void Paint(const Grid& grid, const Image& ref, Image* frame) {
       mix(chroma + x + v, fill[2], weight);
     }
   });
-}
-
-// How another exposure shows the levels of the reference, and how strong the colours that it
-// has there, in 1/kFull.
-template <typename Sample>
-struct Exposure {
-  static constexpr int kStep = 1 << kExtraBits<Sample>, kLevels = 256 * kStep;
-  Sample luma[kLevels];
-  int colour[256];
-};
-
-template <typename Sample>
-Exposure<Sample> MeasureExposure(const Image& ref, const Image& frame, const uint8_t lut[256]) {
-  constexpr int kStep = Exposure<Sample>::kStep, kNeutral = 128 * kStep;
-  constexpr int kEvery = 4;  // one chroma pair in 4 x 4 will do
-  constexpr int kReach = 8;  // levels that count alike
-  Exposure<Sample> exposure;
-  for (int level = 0; level < 256 * kStep; ++level) {
-    const int entry = level / kStep, part = level % kStep;
-    exposure.luma[level] =
-        static_cast<Sample>(lut[entry] * (kStep - part) + lut[std::min(entry + 1, 255)] * part);
-  }
-
-  int64_t from[256] = {}, to[256] = {};
-  for (int y = 0; y < ref.height / 2; y += kEvery) {
-    const Sample* luma = Row<Sample>(ref, 0, 2 * y);
-    const Sample* colours = Row<Sample>(ref, 1, y);
-    const Sample* others = Row<Sample>(frame, 1, y);
-    for (int x = 0; x + 1 < ref.width; x += 2 * kEvery) {
-      const int level = std::min(luma[x] / kStep, 255);
-      for (int i = x; i < x + 2; ++i) {
-        from[level] += std::abs(colours[i] - kNeutral);
-        to[level] += std::abs(others[i] - kNeutral);
-      }
-    }
-  }
-  // A level's only pixels may be those of somebody who moved. Where there are few, colours
-  // follow luma.
-  const int64_t few = int64_t{ref.width} * ref.height / 256;
-  for (int level = 0; level < 256; ++level) {
-    int64_t sumFrom = few, sumTo = few * std::min<int>(lut[level], level) / std::max(level, 1);
-    for (int i = std::max(level - kReach, 0); i <= std::min(level + kReach, 255); ++i) {
-      sumFrom += from[i];
-      sumTo += to[i];
-    }
-    exposure.colour[level] =
-        static_cast<int>(kFull * std::min(sumTo, 2 * sumFrom) / std::max<int64_t>(sumFrom, 1));
-  }
-  return exposure;
-}
-
-template <typename Sample>
-void ExposeLuma(const Sample* luma, const Exposure<Sample>& exposure, int width, Sample* out) {
-  constexpr int kBrightest = Exposure<Sample>::kLevels - 1;  // callers may send more
-  for (int x = 0; x < width; ++x) out[x] = exposure.luma[std::min<int>(luma[x], kBrightest)];
-}
-
-template <typename Sample>
-void ExposeChroma(const Sample* luma, const Sample* chroma, const Exposure<Sample>& exposure,
-                  int width, Sample* out) {
-  constexpr int kStep = Exposure<Sample>::kStep, kNeutral = 128 * kStep;
-  constexpr int kBrightest = Exposure<Sample>::kLevels - 1;
-  for (int x = 0; x < width; ++x) {
-    const int gain = exposure.colour[std::min<int>(luma[x & ~1], kBrightest) / kStep];
-    const int colour = kNeutral + (chroma[x] - kNeutral) * gain / kFull;
-    out[x] = static_cast<Sample>(std::clamp(colour, 0, kBrightest));
-  }
-}
-
-// Mixes another image, as the exposure shows it, into the frame. Rows without weights, which
-// are most of them, cost next to nothing.
-//   weights  gray, divided by 1 << shift
-//   weigh    (weight, level in `ref`, exposed, shown): a pixel's weight, 0 to 128
-template <typename Sample, typename Weigh>
-int MixExposed(const Image& from, const Exposure<Sample>& exposure, const Image& weights, int shift,
-               const Image& ref, const Weigh& weigh, Image* frame) {
-  const int width = frame->width;
-  const Scratch<uint8_t> weightRows(size_t(width) * WorkerCount());
-  const Scratch<Sample> exposedRows(size_t(width) * WorkerCount());
-  if (!weightRows || !exposedRows) return QHDR_ERR_NO_MEMORY;
-  const auto mix = [](int shown, int exposed, int weight) {
-    return (shown * (128 - weight) + exposed * weight + 64) >> 7;
-  };
-  const auto mixRow = [&](int y, uint8_t* weight, Sample* exposed) {
-    const Rect row = {0, y, width, y + 1};
-    ScaleCopyPlane(weight, width, frame->height, 0, weights.plane[0], weights.width, weights.height,
-                   weights.pitch[0], &row, shift);
-    if (std::all_of(weight, weight + width, [](uint8_t w) { return w == 0; })) return;
-    const Sample* source = Row<Sample>(from, 0, y);
-    Sample* luma = Row<Sample>(*frame, 0, y);
-    ExposeLuma(source, exposure, width, exposed);
-    MapRow(weight, width, weigh, weight, Row<const Sample>(ref, 0, y), exposed, luma);
-    MapRow(luma, width, mix, luma, exposed, weight);
-    if (y % 2 != 0) return;
-    Sample* chroma = Row<Sample>(*frame, 1, y / 2);
-    ExposeChroma(source, Row<Sample>(from, 1, y / 2), exposure, width, exposed);
-    for (int x = 1; x < width; x += 2) weight[x] = weight[x - 1];
-    MapRow(chroma, width, mix, chroma, exposed, weight);
-  };
-  const int chunk = (kSlowPixels / width + 2) & ~1;
-  ForRowBands(frame->height, chunk, [&](int top, int bottom, int worker) {
-    const size_t start = size_t(width) * worker;
-    for (int y = top; y < bottom; ++y) mixRow(y, &weightRows[start], &exposedRows[start]);
-  });
-  return QHDR_OK;
-}
-
-template <typename Sample>
-int TakeExposed(const Image* ref, Image* low, const uint8_t lut[256]) {
-  constexpr int kBits = kExtraBits<Sample>;
-  const Exposure exposure = MeasureExposure<Sample>(*ref, *low, lut);
-  // Pairs of rows and columns are compared by their sums, which halves the noise.
-  ImageGuard weights;
-  QHDR_TRY(CreateImage(weights.out(), ref->width / 2, ref->height / 2, QVL_PAF_GRAY));
-  const Scratch<Sample> exposedRows(size_t{2} * ref->width * WorkerCount());
-  if (!exposedRows) return QHDR_ERR_NO_MEMORY;
-  const int width = ref->width;
-  const int chunk = kSlowPixels / width + 1;
-  ForRowBands(weights->height, chunk, [&](int top, int bottom, int worker) {
-    Sample* upper = &exposedRows[size_t{2} * width * worker];
-    Sample* lower = upper + width;
-    for (int y = top; y < bottom; ++y) {
-      ExposeLuma(Row<Sample>(*ref, 0, 2 * y), exposure, width, upper);
-      ExposeLuma(Row<Sample>(*ref, 0, 2 * y + 1), exposure, width, lower);
-      const Sample* lowUpper = Row<Sample>(*low, 0, 2 * y);
-      const Sample* lowLower = Row<Sample>(*low, 0, 2 * y + 1);
-      uint8_t* weight = Row<uint8_t>(*weights, 0, y);
-      for (int x = 0; x < weights->width; ++x) {
-        const int i = 2 * x;
-        const int exposed = upper[i] + upper[i + 1] + lower[i] + lower[i + 1];
-        const int shown = lowUpper[i] + lowUpper[i + 1] + lowLower[i] + lowLower[i + 1];
-        const int difference = std::abs(exposed - shown) >> (kBits + 2);
-        weight[x] = static_cast<uint8_t>(DifferenceWeight(difference));
-      }
-    }
-  });
-  QHDR_TRY(MaxFilter(weights.get()));
-  QHDR_TRY(BoxFilter(weights.get(), nullptr, 2, nullptr));
-  const auto weigh = [](int weight, int level, int exposed, int shown) {
-    // Much darker than it should be, it is no light but somebody before it.
-    const int bright = std::max(2 * shown - exposed, 0) >> kBits, light = level >> kBits;
-    const int kept = light >= kClipped ? kLight : std::min(LightAt(light), bright);
-    return weight * (kLight - kept) / kLight;
-  };
-  return MixExposed(*ref, exposure, *weights, 1, *ref, weigh, low);
-}
-
-template <typename Sample>
-int MixReference(const Image* ref, Image* frame, const Image* weights, const uint8_t lut[256]) {
-  const auto weigh = [](int weight, int, int, int) { return weight; };
-  return MixExposed(*ref, MeasureExposure<Sample>(*ref, *frame, lut), *weights, kScaleShift, *ref,
-                    weigh, frame);
 }
 
 // A low exposure, and on a smaller scale a copy of it and what hides lights there.
@@ -422,14 +262,4 @@ int FillHiddenLightsOfTwo(const Image* ref, Image* a, Image* b) {
   }
   QHDR_TRY(Fill(*ref, *smallRef, first));
   return Fill(*ref, *smallRef, second);
-}
-
-int TakeFigures(const Image* ref, Image* low, const uint8_t lut[256]) {
-  return IsTenBitFrame(low->format) ? TakeExposed<uint16_t>(ref, low, lut)
-                                    : TakeExposed<uint8_t>(ref, low, lut);
-}
-
-int TakeReference(const Image* ref, Image* frame, const Image* weights, const uint8_t lut[256]) {
-  return IsTenBitFrame(frame->format) ? MixReference<uint16_t>(ref, frame, weights, lut)
-                                      : MixReference<uint8_t>(ref, frame, weights, lut);
 }

@@ -1,5 +1,5 @@
-// Makes a low exposure show the reference's moment where somebody passed in front of a
-// light. All frames are 0x801, 0x802 or 0xF02, of one format and size, and aligned.
+// Completes the lights that somebody hides in a low exposure. All frames are 0x801, 0x802 or 0xF02,
+// of one format and size, and aligned.
 #pragma once
 
 #include "image/image.h"
@@ -13,15 +13,3 @@
 // The same for two low exposures, of 8 bits, which first of all take such lights from each
 // other. Returns 0, 4 or the code of a failed step.
 [[nodiscard]] int FillHiddenLightsOfTwo(const Image* ref, Image* a, Image* b);
-
-// Where the frames differ, the low exposure takes the reference's pixels, as dark as its own.
-// What clips in the reference stays as it is.
-//   lut  maps the reference's levels onto the low exposure's, on 8 bits
-// Returns 0, 4 or the code of a failed step, with `low` untouched.
-[[nodiscard]] int TakeFigures(const Image* ref, Image* low, const uint8_t lut[256]);
-
-// Mixes the reference, brought to the frame's exposure, into any other frame.
-//   weights  gray, a quarter of the frames' sides: from 0, which keeps the frame, to 128
-// Returns 0 or 4, with `frame` untouched.
-[[nodiscard]] int TakeReference(const Image* ref, Image* frame, const Image* weights,
-                                const uint8_t lut[256]);

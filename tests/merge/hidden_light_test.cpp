@@ -53,8 +53,9 @@ TEST(FillHiddenLights, LeavesALampInTheDarkAsItIs) {
   TestImage ref(1280, 960, QVL_PAF_NV12), low(1280, 960, QVL_PAF_NV12),
       before(1280, 960, QVL_PAF_NV12);
   const auto draw = [&](TestImage& image, int wall, int light) {
-    image.Fill(
-        [&](int plane, int x, int y) { return plane ? 128 : Inside(kLamp, x, y) ? light : wall; });
+    image.Fill([&](int plane, int x, int y) {
+      return plane ? 128 : Inside(kLamp, x, y) ? light : wall;
+    });
   };
   draw(ref, 0, 255);
   draw(low, 5, 150);
@@ -94,31 +95,6 @@ TEST(FillHiddenLightsOfTwo, BringsBackTheTextureThatTheOtherFrameShows) {
       EXPECT_TRUE(SamePixels(expected.bytes(0), image->bytes(0), 3));
       EXPECT_TRUE(SamePixels(expected.bytes(1), image->bytes(1), 4));
     }
-  }
-}
-
-TEST(TakeFigures, DarkensWhatTheReferenceShowsAndKeepsLights) {
-  constexpr int kLevel = 120, kLight = 150, kDark = 40;
-  uint8_t darken[256];
-  for (int i = 0; i < 256; ++i) darken[i] = static_cast<uint8_t>(i / 3);
-  for (const uint32_t format : {QVL_PAF_NV12, QVL_PAF_P010_LSB}) {
-    const int unit = format == QVL_PAF_NV12 ? 1 : 4;
-    TestImage ref(kWidth, kHeight, format), low(kWidth, kHeight, format);
-    ref.Fill([=](int plane, int x, int y) {
-      return unit * (plane ? 158 : Inside(kFigure, x, y) ? kLevel : 255);
-    });
-    low.Fill([=](int plane, int x, int y) {
-      return unit * (plane == 0 ? kLight : Inside(kFigure, x, 2 * y) ? 118 : 138);
-    });
-    ASSERT_EQ(TakeFigures(ref.get(), low.get(), darken), QHDR_OK);
-    const auto at = [&](int plane, int x, int y) {
-      return unit == 1 ? Row<uint8_t>(*low.get(), plane, y)[x]
-                       : Row<uint16_t>(*low.get(), plane, y)[x];
-    };
-    EXPECT_NEAR(at(0, 110, 70), unit * kDark, unit);
-    EXPECT_NEAR(at(1, 110, 35), unit * 138, unit);  // as pale as the low exposure is
-    EXPECT_NEAR(at(0, kFigure.left, 70), unit * kDark, unit);
-    EXPECT_EQ(at(0, kFigure.left - 1, 70), unit * kLight);
   }
 }
 
