@@ -1,6 +1,7 @@
 #include "merge/hidden_light.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 
 #include "image/box_filter.h"
@@ -18,6 +19,8 @@ namespace {
 constexpr int kScaleShift = 2;  // lights are completed on smaller copies
 constexpr int kScale = 1 << kScaleShift;
 constexpr int kFull = 256;
+
+constexpr int kCellRows = 32;  // a thread's share
 
 // Luma, U, V and 1, all times how far they are known, 0 to kFull.
 using Cell = int32_t __attribute__((vector_size(16)));
@@ -75,19 +78,23 @@ int FindHidden(const Image* ref, const Image* low, Image* hidden) {
 
 // Takes over what the low exposure shows of lights. Returns whether there is anything.
 bool TakeLights(const Image& ref, const Image& low, const Image& hidden, const Grid& grid) {
-  bool any = false;
-  for (int y = 0; y < grid.height; ++y) {
-    const uint8_t* light = Row<uint8_t>(ref, 0, y);
-    const uint8_t* mask = Row<uint8_t>(hidden, 0, y);
-    const uint8_t* luma = Row<uint8_t>(low, 0, y);
-    const uint8_t* u = Row<uint8_t>(low, 1, y);
-    const uint8_t* v = Row<uint8_t>(low, 2, y);
-    for (int x = 0; x < grid.width; ++x) {
-      const bool known = light[x] >= kClipped && mask[x] == 0;
-      grid.Row(y)[x] = Cell{luma[x], u[x], v[x], 1} * (known ? kFull : 0);
-      any = any || known;
+  std::atomic<bool> any = false;
+  ForRowBands(grid.height, kCellRows, [&](int top, int bottom) {
+    bool found = false;
+    for (int y = top; y < bottom; ++y) {
+      const uint8_t* light = Row<uint8_t>(ref, 0, y);
+      const uint8_t* mask = Row<uint8_t>(hidden, 0, y);
+      const uint8_t* luma = Row<uint8_t>(low, 0, y);
+      const uint8_t* u = Row<uint8_t>(low, 1, y);
+      const uint8_t* v = Row<uint8_t>(low, 2, y);
+      for (int x = 0; x < grid.width; ++x) {
+        const bool known = light[x] >= kClipped && mask[x] == 0;
+        grid.Row(y)[x] = Cell{luma[x], u[x], v[x], 1} * (known ? kFull : 0);
+        found = found || known;
+      }
     }
-  }
+    if (found) any = true;
+  });
   return any;
 }
 
@@ -99,22 +106,26 @@ int Complete(const Grid& fine) {
   if (!cells) return QHDR_ERR_NO_MEMORY;
   const Grid coarse = {cells.get(), width, height};
   const bool coarsest = width * height == 1;
-  for (int y = 0; y < height; ++y) {
-    for (int x = 0; x < width; ++x) {
-      Cell sum = {};
-      for (int i = 0; i < 4; ++i) sum += fine.Nearest(2 * x + i % 2, 2 * y + i / 2);
-      if (sum[3] > kFull || coarsest) sum = sum * kFull / sum[3];
-      coarse.Row(y)[x] = sum;
+  ForRowBands(height, kCellRows, [&](int top, int bottom) {
+    for (int y = top; y < bottom; ++y) {
+      for (int x = 0; x < width; ++x) {
+        Cell sum = {};
+        for (int i = 0; i < 4; ++i) sum += fine.Nearest(2 * x + i % 2, 2 * y + i / 2);
+        if (sum[3] > kFull || coarsest) sum = sum * kFull / sum[3];
+        coarse.Row(y)[x] = sum;
+      }
     }
-  }
+  });
   if (!coarsest) QHDR_TRY(Complete(coarse));
-  for (int y = 0; y < fine.height; ++y) {
-    for (int x = 0; x < fine.width; ++x) {
-      Cell& cell = fine.Row(y)[x];
-      const int missing = kFull - cell[3];
-      if (missing > 0) cell += coarse.Between(4 * x - 2, 4 * y - 2) * missing / kFull;
+  ForRowBands(fine.height, kCellRows, [&](int top, int bottom) {
+    for (int y = top; y < bottom; ++y) {
+      for (int x = 0; x < fine.width; ++x) {
+        Cell& cell = fine.Row(y)[x];
+        const int missing = kFull - cell[3];
+        if (missing > 0) cell += coarse.Between(4 * x - 2, 4 * y - 2) * missing / kFull;
+      }
     }
-  }
+  });
   return QHDR_OK;
 }
 
@@ -131,7 +142,16 @@ void Paint(const Grid& grid, const Image& ref, Image* frame) {
     const Sample* light = Row<Sample>(ref, 0, y);
     Sample* luma = Row<Sample>(*frame, 0, y);
     Sample* chroma = Row<Sample>(*frame, 1, y / 2);
-    for (int x = 0; x < frame->width; ++x) {
+    // Little of a row is hidden, if anything.
+    const int above = (2 * y - 3) >> 3;
+    int first = grid.width, last = -1;
+    for (int x = 0; x < grid.width; ++x) {
+      if (grid.Nearest(x, above)[3] + grid.Nearest(x, above + 1)[3] == 0) continue;
+      first = std::min(first, x);
+      last = x;
+    }
+    const int end = std::min((last + 2) * kScale, frame->width);
+    for (int x = std::max(first - 1, 0) * kScale; x < end; ++x) {
       const int lit = LightAt(light[x] >> kExtraBits<Sample>);
       if (lit == 0) continue;
       const Cell fill = grid.Between(2 * x - 3, 2 * y - 3);
