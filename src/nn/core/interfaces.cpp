@@ -113,8 +113,10 @@ uint32_t get_layout(kelp_net* net, uint32_t index) {
   return user ? user->layout : UINT32_MAX;
 }
 
-uint32_t input_count(kelp_net* net) { return net->inputs.count; }
-uint32_t output_count(kelp_net* net) { return net->outputs.count; }
+template <auto list>
+uint32_t get_count(kelp_net* net) {
+  return (net->*list).count;
+}
 
 uint32_t query(const kelp_net* header, uint32_t key) {
   if (key == query_work_size) return header->work_size;
@@ -126,31 +128,30 @@ uint32_t get_version(uint32_t version[4]) {
   return kelp_ok;
 }
 
+template <kelp_side side>
+constexpr kelp_io_ops io_ops() {
+  return {
+      .set_data = setter<side, kelp_set_data>,
+      .get_tensor = nullptr,
+      .set_dims = setter<side, kelp_set_dims>,
+      .set_align = setter<side, kelp_set_align>,
+      .set_type = setter<side, kelp_set_type>,
+      .set_layout = setter<side, kelp_set_layout>,
+      .get_scale = tensor_scale<side>,
+      .get_zero_point = tensor_zero_point<side>,
+      .get_dims = get_dims<side>,
+      .get_type = get_type<side>,
+      .get_layout = get_layout<side>,
+      .get_count = get_count < side == kelp_side::input ? &kelp_net::inputs : &kelp_net::outputs >,
+  };
+}
+
 // What the graph driver offers alike to processors and GPUs.
 constexpr kelp_net_ops graph_ops() {
-  constexpr kelp_side in = kelp_side::input, out = kelp_side::output;
   kelp_net_ops ops = {};
   ops.release = release;
-  ops.set_input_data = setter<in, kelp_set_data>;
-  ops.set_input_dims = setter<in, kelp_set_dims>;
-  ops.set_input_align = setter<in, kelp_set_align>;
-  ops.set_input_type = setter<in, kelp_set_type>;
-  ops.set_input_layout = setter<in, kelp_set_layout>;
-  ops.get_input_dims = get_dims<in>;
-  ops.get_input_type = get_type<in>;
-  ops.get_input_layout = get_layout<in>;
-  ops.get_input_count = input_count;
-  ops.set_output_data = setter<out, kelp_set_data>;
-  ops.set_output_dims = setter<out, kelp_set_dims>;
-  ops.set_output_align = setter<out, kelp_set_align>;
-  ops.set_output_type = setter<out, kelp_set_type>;
-  ops.set_output_layout = setter<out, kelp_set_layout>;
-  ops.get_output_scale = tensor_scale<out>;
-  ops.get_output_zero_point = tensor_zero_point<out>;
-  ops.get_output_dims = get_dims<out>;
-  ops.get_output_type = get_type<out>;
-  ops.get_output_layout = get_layout<out>;
-  ops.get_output_count = output_count;
+  ops.inputs = io_ops<kelp_side::input>();
+  ops.outputs = io_ops<kelp_side::output>();
   ops.query = query;
   ops.set_param = kelp_net_set_param;
   return ops;
@@ -161,8 +162,8 @@ constexpr kelp_net_ops cpu_ops() {
   ops.create = create<&QelN_CPU>;
   ops.create_own_workspace = create_own_workspace<&QelN_CPU>;
   ops.forward = cpu_forward;
-  ops.get_input_scale = layer_scale;
-  ops.get_input_zero_point = layer_zero_point;
+  ops.inputs.get_scale = layer_scale;
+  ops.inputs.get_zero_point = layer_zero_point;
   return ops;
 }
 
@@ -171,10 +172,8 @@ constexpr kelp_net_ops gpu_ops() {
   ops.create = create<&QelN_GPU>;
   ops.create_own_workspace = create_own_workspace<&QelN_GPU>;
   ops.forward = gpu_forward;
-  ops.get_input_tensor = get_tensor<kelp_side::input>;
-  ops.get_input_scale = tensor_scale<kelp_side::input>;
-  ops.get_input_zero_point = tensor_zero_point<kelp_side::input>;
-  ops.get_output_tensor = get_tensor<kelp_side::output>;
+  ops.inputs.get_tensor = get_tensor<kelp_side::input>;
+  ops.outputs.get_tensor = get_tensor<kelp_side::output>;
   ops.get_version = get_version;
   ops.context_setup = kelp_net_context_setup;
   ops.context_teardown = kelp_net_context_teardown;

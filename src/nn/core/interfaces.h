@@ -6,6 +6,23 @@
 struct kelp_options;
 
 // Null slots answer 101, or do nothing where there is no result.
+
+// About one input or output.
+struct kelp_io_ops {
+  void (*set_data)(kelp_net* net, uint32_t index, uint64_t data);
+  void (*get_tensor)(kelp_net* net, uint32_t index, uint64_t* tensor);
+  void (*set_dims)(kelp_net* net, uint32_t index, const int32_t* dims);
+  void (*set_align)(kelp_net* net, uint32_t index, const int32_t* align);
+  void (*set_type)(kelp_net* net, uint32_t index, uint32_t dtype);
+  void (*set_layout)(kelp_net* net, uint32_t index, uint32_t layout);
+  float (*get_scale)(kelp_net* net, uint32_t index);
+  int32_t (*get_zero_point)(kelp_net* net, uint32_t index);
+  uint32_t (*get_dims)(kelp_net* net, uint32_t index, int32_t* dims, uint32_t capacity);
+  uint32_t (*get_type)(kelp_net* net, uint32_t index);
+  uint32_t (*get_layout)(kelp_net* net, uint32_t index);
+  uint32_t (*get_count)(kelp_net* net);
+};
+
 struct kelp_net_ops {
   // Both get a copy of the stored image. A handle that they set belongs to the caller, after
   // a failure too; `release` frees it with everything that it holds.
@@ -18,31 +35,7 @@ struct kelp_net_ops {
   uint32_t (*forward)(kelp_net* net, const kelp_options* options);
   uint32_t (*release)(kelp_net* net);
 
-  void (*set_input_data)(kelp_net* net, uint32_t index, uint64_t data);
-  void (*get_input_tensor)(kelp_net* net, uint32_t index, uint64_t* tensor);
-  void (*set_input_dims)(kelp_net* net, uint32_t index, const int32_t* dims);
-  void (*set_input_align)(kelp_net* net, uint32_t index, const int32_t* align);
-  void (*set_input_type)(kelp_net* net, uint32_t index, uint32_t dtype);
-  void (*set_input_layout)(kelp_net* net, uint32_t index, uint32_t layout);
-  float (*get_input_scale)(kelp_net* net, uint32_t index);
-  int32_t (*get_input_zero_point)(kelp_net* net, uint32_t index);
-  uint32_t (*get_input_dims)(kelp_net* net, uint32_t index, int32_t* dims, uint32_t capacity);
-  uint32_t (*get_input_type)(kelp_net* net, uint32_t index);
-  uint32_t (*get_input_layout)(kelp_net* net, uint32_t index);
-  uint32_t (*get_input_count)(kelp_net* net);
-
-  void (*set_output_data)(kelp_net* net, uint32_t index, uint64_t data);
-  void (*get_output_tensor)(kelp_net* net, uint32_t index, uint64_t* tensor);
-  void (*set_output_dims)(kelp_net* net, uint32_t index, const int32_t* dims);
-  void (*set_output_align)(kelp_net* net, uint32_t index, const int32_t* align);
-  void (*set_output_type)(kelp_net* net, uint32_t index, uint32_t dtype);
-  void (*set_output_layout)(kelp_net* net, uint32_t index, uint32_t layout);
-  float (*get_output_scale)(kelp_net* net, uint32_t index);
-  int32_t (*get_output_zero_point)(kelp_net* net, uint32_t index);
-  uint32_t (*get_output_dims)(kelp_net* net, uint32_t index, int32_t* dims, uint32_t capacity);
-  uint32_t (*get_output_type)(kelp_net* net, uint32_t index);
-  uint32_t (*get_output_layout)(kelp_net* net, uint32_t index);
-  uint32_t (*get_output_count)(kelp_net* net);
+  kelp_io_ops inputs, outputs;
 
   uint32_t (*query)(const kelp_net* header, uint32_t key);
   void (*set_param)(kelp_net* net, uint32_t key, const void* value, uint32_t dtype);

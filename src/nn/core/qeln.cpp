@@ -9,19 +9,23 @@ namespace {
 constexpr uint32_t query_bytes = 160;
 constexpr uint32_t path_bytes = 1025;
 
+const kelp_net_ops* ops(const kelp_net* net) { return net ? net->ops : nullptr; }
+const kelp_io_ops* inputs(const kelp_net* net) { return ops(net) ? &net->ops->inputs : nullptr; }
+const kelp_io_ops* outputs(const kelp_net* net) { return ops(net) ? &net->ops->outputs : nullptr; }
+
 // Calls a slot of the network's interface. Slots that the device leaves empty
 // answer `otherwise`.
-template <typename Result, typename... Parameters, typename... Arguments>
-Result call(kelp_net* net, Result (*kelp_net_ops::*slot)(kelp_net*, Parameters...),
-            Result otherwise, Arguments... arguments) {
-  const auto function = net && net->ops ? net->ops->*slot : nullptr;
+template <typename Ops, typename Result, typename... Parameters, typename... Arguments>
+Result call(const Ops* ops, Result (*Ops::*slot)(kelp_net*, Parameters...), Result otherwise,
+            kelp_net* net, Arguments... arguments) {
+  const auto function = ops ? ops->*slot : nullptr;
   return function ? function(net, arguments...) : otherwise;
 }
 
-template <typename... Parameters, typename... Arguments>
-void call(kelp_net* net, void (*kelp_net_ops::*slot)(kelp_net*, Parameters...),
+template <typename Ops, typename... Parameters, typename... Arguments>
+void call(const Ops* ops, void (*Ops::*slot)(kelp_net*, Parameters...), kelp_net* net,
           Arguments... arguments) {
-  const auto function = net && net->ops ? net->ops->*slot : nullptr;
+  const auto function = ops ? ops->*slot : nullptr;
   if (function) function(net, arguments...);
 }
 
@@ -29,7 +33,7 @@ template <typename... Parameters, typename... Arguments>
 uint32_t call_for_status(kelp_net* net, uint32_t (*kelp_net_ops::*slot)(kelp_net*, Parameters...),
                          Arguments... arguments) {
   if (!net) return kelp_null_network;
-  return call(net, slot, uint32_t{kelp_unsupported}, arguments...);
+  return call(net->ops, slot, uint32_t{kelp_unsupported}, net, arguments...);
 }
 
 uint64_t address(const void* data) { return reinterpret_cast<uint64_t>(data); }
@@ -95,81 +99,81 @@ uint32_t QelN_forward(kelp_net* net, const kelp_options* options) {
 uint32_t QelN_release(kelp_net* net) { return call_for_status(net, &kelp_net_ops::release); }
 
 void QelN_set_input_data(kelp_net* net, uint32_t index, const void* data) {
-  call(net, &kelp_net_ops::set_input_data, index, address(data));
+  call(inputs(net), &kelp_io_ops::set_data, net, index, address(data));
 }
 void QelN_get_input_tensor(kelp_net* net, uint32_t index, uint64_t* tensor) {
-  call(net, &kelp_net_ops::get_input_tensor, index, tensor);
+  call(inputs(net), &kelp_io_ops::get_tensor, net, index, tensor);
 }
 void QelN_set_input_dims(kelp_net* net, uint32_t index, const int32_t* dims) {
-  call(net, &kelp_net_ops::set_input_dims, index, dims);
+  call(inputs(net), &kelp_io_ops::set_dims, net, index, dims);
 }
 void QelN_set_input_align(kelp_net* net, uint32_t index, const int32_t* align) {
-  call(net, &kelp_net_ops::set_input_align, index, align);
+  call(inputs(net), &kelp_io_ops::set_align, net, index, align);
 }
 void QelN_set_input_type(kelp_net* net, uint32_t index, uint32_t dtype) {
-  call(net, &kelp_net_ops::set_input_type, index, dtype);
+  call(inputs(net), &kelp_io_ops::set_type, net, index, dtype);
 }
 void QelN_set_input_layout(kelp_net* net, uint32_t index, uint32_t layout) {
-  call(net, &kelp_net_ops::set_input_layout, index, layout);
+  call(inputs(net), &kelp_io_ops::set_layout, net, index, layout);
 }
 float QelN_get_input_scale(kelp_net* net, uint32_t index) {
-  return call(net, &kelp_net_ops::get_input_scale, 1.0f, index);
+  return call(inputs(net), &kelp_io_ops::get_scale, 1.0f, net, index);
 }
 int32_t QelN_get_input_zero_point(kelp_net* net, uint32_t index) {
-  return call(net, &kelp_net_ops::get_input_zero_point, 0, index);
+  return call(inputs(net), &kelp_io_ops::get_zero_point, 0, net, index);
 }
 uint32_t QelN_get_input_dims(kelp_net* net, uint32_t index, int32_t* dims, uint32_t capacity) {
-  return call(net, &kelp_net_ops::get_input_dims, 0u, index, dims, capacity);
+  return call(inputs(net), &kelp_io_ops::get_dims, 0u, net, index, dims, capacity);
 }
 uint32_t QelN_get_input_type(kelp_net* net, uint32_t index) {
-  return call(net, &kelp_net_ops::get_input_type, UINT32_MAX, index);
+  return call(inputs(net), &kelp_io_ops::get_type, UINT32_MAX, net, index);
 }
 uint32_t QelN_get_input_layout(kelp_net* net, uint32_t index) {
-  return call(net, &kelp_net_ops::get_input_layout, UINT32_MAX, index);
+  return call(inputs(net), &kelp_io_ops::get_layout, UINT32_MAX, net, index);
 }
 uint32_t QelN_get_input_count(kelp_net* net) {
-  return call(net, &kelp_net_ops::get_input_count, 0u);
+  return call(inputs(net), &kelp_io_ops::get_count, 0u, net);
 }
 
 void QelN_set_output_data(kelp_net* net, uint32_t index, void* data) {
-  call(net, &kelp_net_ops::set_output_data, index, address(data));
+  call(outputs(net), &kelp_io_ops::set_data, net, index, address(data));
 }
 void QelN_get_output_tensor(kelp_net* net, uint32_t index, uint64_t* tensor) {
-  call(net, &kelp_net_ops::get_output_tensor, index, tensor);
+  call(outputs(net), &kelp_io_ops::get_tensor, net, index, tensor);
 }
 void QelN_set_output_dims(kelp_net* net, uint32_t index, const int32_t* dims) {
-  call(net, &kelp_net_ops::set_output_dims, index, dims);
+  call(outputs(net), &kelp_io_ops::set_dims, net, index, dims);
 }
 void QelN_set_output_align(kelp_net* net, uint32_t index, const int32_t* align) {
-  call(net, &kelp_net_ops::set_output_align, index, align);
+  call(outputs(net), &kelp_io_ops::set_align, net, index, align);
 }
 void QelN_set_output_type(kelp_net* net, uint32_t index, uint32_t dtype) {
-  call(net, &kelp_net_ops::set_output_type, index, dtype);
+  call(outputs(net), &kelp_io_ops::set_type, net, index, dtype);
 }
 void QelN_set_output_layout(kelp_net* net, uint32_t index, uint32_t layout) {
-  call(net, &kelp_net_ops::set_output_layout, index, layout);
+  call(outputs(net), &kelp_io_ops::set_layout, net, index, layout);
 }
 float QelN_get_output_scale(kelp_net* net, uint32_t index) {
-  return call(net, &kelp_net_ops::get_output_scale, 1.0f, index);
+  return call(outputs(net), &kelp_io_ops::get_scale, 1.0f, net, index);
 }
 int32_t QelN_get_output_zero_point(kelp_net* net, uint32_t index) {
-  return call(net, &kelp_net_ops::get_output_zero_point, 0, index);
+  return call(outputs(net), &kelp_io_ops::get_zero_point, 0, net, index);
 }
 uint32_t QelN_get_output_dims(kelp_net* net, uint32_t index, int32_t* dims, uint32_t capacity) {
-  return call(net, &kelp_net_ops::get_output_dims, 0u, index, dims, capacity);
+  return call(outputs(net), &kelp_io_ops::get_dims, 0u, net, index, dims, capacity);
 }
 uint32_t QelN_get_output_type(kelp_net* net, uint32_t index) {
-  return call(net, &kelp_net_ops::get_output_type, UINT32_MAX, index);
+  return call(outputs(net), &kelp_io_ops::get_type, UINT32_MAX, net, index);
 }
 uint32_t QelN_get_output_layout(kelp_net* net, uint32_t index) {
-  return call(net, &kelp_net_ops::get_output_layout, UINT32_MAX, index);
+  return call(outputs(net), &kelp_io_ops::get_layout, UINT32_MAX, net, index);
 }
 uint32_t QelN_get_output_count(kelp_net* net) {
-  return call(net, &kelp_net_ops::get_output_count, 0u);
+  return call(outputs(net), &kelp_io_ops::get_count, 0u, net);
 }
 
 void QelN_set_param(kelp_net* net, uint32_t key, const void* value, uint32_t dtype) {
-  call(net, &kelp_net_ops::set_param, key, value, dtype);
+  call(ops(net), &kelp_net_ops::set_param, net, key, value, dtype);
 }
 
 uint32_t QelN_context_setup(kelp_net* net, void* context, uint64_t argument) {

@@ -233,9 +233,9 @@ uint32_t get_dims(kelp_net* handle, uint32_t index, int32_t* dims, uint32_t capa
   return kelp_get_dims(binding, dims, capacity);
 }
 
-template <auto count>
+template <kelp_side side>
 uint32_t get_count(kelp_net* handle) {
-  return self(handle)->*count;
+  return side == kelp_side::input ? self(handle)->input_count : self(handle)->output_count;
 }
 
 // `length_word` is an element type: its low four bits are the value's bytes.
@@ -265,36 +265,32 @@ uint32_t set_context_flag(kelp_net* handle, uint32_t value) {
 
 uint32_t query(const kelp_net*, uint32_t) { return kelp_unsupported; }
 
-constexpr kelp_side in = kelp_side::input, out = kelp_side::output;
-using desc = kelp_rpc_tensor_desc;
+template <kelp_side side>
+constexpr kelp_io_ops io_ops() {
+  using desc = kelp_rpc_tensor_desc;
+  return {
+      .set_data = set_data<side>,
+      .get_tensor = nullptr,
+      .set_dims = set_dims<side>,
+      .set_align = set_align<side>,
+      .set_type = set<side, &desc::dtype>,
+      .set_layout = set<side, &desc::layout>,
+      .get_scale = get<side, &desc::scale, 1>,
+      .get_zero_point = get<side, &desc::zero_point, 0>,
+      .get_dims = get_dims<side>,
+      .get_type = get<side, &desc::dtype, UINT32_MAX>,
+      .get_layout = get<side, &desc::layout, UINT32_MAX>,
+      .get_count = get_count<side>,
+  };
+}
 
 constexpr kelp_net_ops make_ops() {
   kelp_net_ops ops = {};
   ops.create = create;
   ops.forward = forward;
   ops.release = release;
-  ops.set_input_data = set_data<in>;
-  ops.set_input_dims = set_dims<in>;
-  ops.set_input_align = set_align<in>;
-  ops.set_input_type = set<in, &desc::dtype>;
-  ops.set_input_layout = set<in, &desc::layout>;
-  ops.get_input_scale = get<in, &desc::scale, 1>;
-  ops.get_input_zero_point = get<in, &desc::zero_point, 0>;
-  ops.get_input_dims = get_dims<in>;
-  ops.get_input_type = get<in, &desc::dtype, UINT32_MAX>;
-  ops.get_input_layout = get<in, &desc::layout, UINT32_MAX>;
-  ops.get_input_count = get_count<&kelp_rpc_net::input_count>;
-  ops.set_output_data = set_data<out>;
-  ops.set_output_dims = set_dims<out>;
-  ops.set_output_align = set_align<out>;
-  ops.set_output_type = set<out, &desc::dtype>;
-  ops.set_output_layout = set<out, &desc::layout>;
-  ops.get_output_scale = get<out, &desc::scale, 1>;
-  ops.get_output_zero_point = get<out, &desc::zero_point, 0>;
-  ops.get_output_dims = get_dims<out>;
-  ops.get_output_type = get<out, &desc::dtype, UINT32_MAX>;
-  ops.get_output_layout = get<out, &desc::layout, UINT32_MAX>;
-  ops.get_output_count = get_count<&kelp_rpc_net::output_count>;
+  ops.inputs = io_ops<kelp_side::input>();
+  ops.outputs = io_ops<kelp_side::output>();
   ops.query = query;
   ops.set_param = set_param;
   ops.context_setup = context_setup;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <initializer_list>
-#include <type_traits>
 
 #include "nn/core/device.h"
 #include "nn/cpu/environment.h"
@@ -66,6 +65,7 @@ uint32_t create(kelp_net** handle, kelp_net* image, uint32_t image_bytes, const 
           address(weights),
           address(workspace)};
   *handle = reinterpret_cast<kelp_net*>(net);
+  image->ops = &QelN_VPU;  // the VPU gets the image as a network that is loaded
 
   const auto shared = [](uint64_t start, uint32_t bytes) {
     return kelp_vpu_buffer_entry{dsp_mem_fd(start), 0, start, bytes, 0};
@@ -101,11 +101,15 @@ uint32_t release(kelp_net* handle) {
 }
 
 template <kelp_side side>
+uint32_t get_count(kelp_net* handle) {
+  return side == kelp_side::input ? self(handle)->input_count : self(handle)->output_count;
+}
+
+template <kelp_side side>
 void set_data(kelp_net* handle, uint32_t index, uint64_t data) {
+  if (index >= get_count<side>(handle)) return;
   vpu_net* net = self(handle);
-  const bool is_input = side == kelp_side::input;
-  if (index >= (is_input ? net->input_count : net->output_count)) return;
-  (is_input ? net->inputs() : net->outputs())[index] = data;
+  (side == kelp_side::input ? net->inputs() : net->outputs())[index] = data;
 }
 
 // The image, if its inputs and outputs can be read. The VPU may have rewritten it since
@@ -115,45 +119,10 @@ kelp_net* image_of(kelp_net* handle) {
   return image_span(net->image, net->image_bytes).holds_io() ? net->image : nullptr;
 }
 
-template <kelp_side side, auto set>
-void setter(kelp_net* handle, uint32_t index, auto value) {
-  if (kelp_net* image = image_of(handle)) set(image, side, index, value);
-}
-
-template <auto field, auto otherwise, typename Record>
-auto field_of(const Record* record) {
-  using value = std::decay_t<decltype(record->*field)>;
-  return record ? record->*field : static_cast<value>(otherwise);
-}
-
-template <kelp_side side>
-kelp_binding* find_binding(kelp_net* handle, uint32_t index) {
-  kelp_net* image = image_of(handle);
-  return image ? kelp_find_binding(image, side, index) : nullptr;
-}
-
-template <kelp_side side, auto field>
-uint32_t get(kelp_net* handle, uint32_t index) {
-  return field_of<field, UINT32_MAX>(find_binding<side>(handle, index));
-}
-
-// An input's scale and zero point are its layer's, an output's those of its tensor.
-template <auto field, auto otherwise>
-auto get_of_input(kelp_net* handle, uint32_t index) {
-  kelp_net* image = image_of(handle);
-  const kelp_ref layer = image ? kelp_net_input_layer(image, index) : 0;
-  return field_of<field, otherwise>(layer ? object_at<kelp_input_layer>(image, layer) : nullptr);
-}
-template <auto field, auto otherwise>
-auto get_of_output(kelp_net* handle, uint32_t index) {
-  kelp_net* image = image_of(handle);
-  return field_of<field, otherwise>(image ? kelp_find_io_tensor(image, kelp_side::output, index)
-                                          : nullptr);
-}
-
-uint32_t get_input_dims(kelp_net* handle, uint32_t index, int32_t* dims, uint32_t capacity) {
-  const kelp_binding* user = find_binding<kelp_side::input>(handle, index);
-  return user ? kelp_get_dims(*user, dims, capacity) : 0;
+// What stands in the image is read and set as for the processor.
+template <auto side, auto slot, typename... Arguments>
+auto in_image(kelp_net* handle, uint32_t index, Arguments... arguments) {
+  return (QelN_CPU.*side.*slot)(image_of(handle), index, arguments...);
 }
 
 void ask(kelp_vpu_query* query, std::initializer_list<uint8_t> command) {
@@ -162,7 +131,7 @@ void ask(kelp_vpu_query* query, std::initializer_list<uint8_t> command) {
 }
 
 uint32_t get_output_dims(kelp_net* handle, uint32_t index, int32_t* dims, uint32_t capacity) {
-  if (capacity < 2) return 0;
+  if (capacity < 2 || index >= self(handle)->output_count) return 0;
   const kelp_vpu_buffer_entry image = entry(address(self(handle)->image));
   kelp_vpu_query query = {};
   query.image = image.address;
@@ -173,11 +142,6 @@ uint32_t get_output_dims(kelp_net* handle, uint32_t index, int32_t* dims, uint32
   std::copy_n(query.answer, rank, dims);
   if (rank < capacity) dims[rank] = 0;
   return rank;
-}
-
-template <auto count>
-uint32_t get_count(kelp_net* handle) {
-  return self(handle)->*count;
 }
 
 uint32_t query(const kelp_net* header, uint32_t key) { return QelN_CPU.query(header, key); }
@@ -198,35 +162,34 @@ uint32_t get_version(uint32_t version[4]) {
   return kelp_ok;
 }
 
-constexpr kelp_side in = kelp_side::input, out = kelp_side::output;
+template <kelp_side side>
+constexpr kelp_io_ops io_ops() {
+  using io = kelp_io_ops;
+  constexpr auto of = side == kelp_side::input ? &kelp_net_ops::inputs : &kelp_net_ops::outputs;
+  return {
+      .set_data = set_data<side>,
+      .get_tensor = nullptr,
+      .set_dims = in_image<of, &io::set_dims>,
+      .set_align = in_image<of, &io::set_align>,
+      .set_type = in_image<of, &io::set_type>,
+      .set_layout = in_image<of, &io::set_layout>,
+      .get_scale = in_image<of, &io::get_scale>,
+      .get_zero_point = in_image<of, &io::get_zero_point>,
+      .get_dims = in_image<of, &io::get_dims>,
+      .get_type = in_image<of, &io::get_type>,
+      .get_layout = in_image<of, &io::get_layout>,
+      .get_count = get_count<side>,
+  };
+}
 
 constexpr kelp_net_ops make_ops() {
   kelp_net_ops ops = {};
   ops.create = create;
   ops.forward = forward;
   ops.release = release;
-  ops.set_input_data = set_data<in>;
-  ops.set_input_dims = setter<in, kelp_set_dims>;
-  ops.set_input_align = setter<in, kelp_set_align>;
-  ops.set_input_type = setter<in, kelp_set_type>;
-  ops.set_input_layout = setter<in, kelp_set_layout>;
-  ops.get_input_scale = get_of_input<&kelp_input_layer::scale, 1>;
-  ops.get_input_zero_point = get_of_input<&kelp_input_layer::zero_point, 0>;
-  ops.get_input_dims = get_input_dims;
-  ops.get_input_type = get<in, &kelp_binding::dtype>;
-  ops.get_input_layout = get<in, &kelp_binding::layout>;
-  ops.get_input_count = get_count<&vpu_net::input_count>;
-  ops.set_output_data = set_data<out>;
-  ops.set_output_dims = setter<out, kelp_set_dims>;
-  ops.set_output_align = setter<out, kelp_set_align>;
-  ops.set_output_type = setter<out, kelp_set_type>;
-  ops.set_output_layout = setter<out, kelp_set_layout>;
-  ops.get_output_scale = get_of_output<&kelp_tensor::scale, 1>;
-  ops.get_output_zero_point = get_of_output<&kelp_tensor::zero_point, 0>;
-  ops.get_output_dims = get_output_dims;
-  ops.get_output_type = get<out, &kelp_binding::dtype>;
-  ops.get_output_layout = get<out, &kelp_binding::layout>;
-  ops.get_output_count = get_count<&vpu_net::output_count>;
+  ops.inputs = io_ops<kelp_side::input>();
+  ops.outputs = io_ops<kelp_side::output>();
+  ops.outputs.get_dims = get_output_dims;  // only the VPU knows them
   ops.query = query;
   ops.set_param = set_param;
   ops.get_version = get_version;

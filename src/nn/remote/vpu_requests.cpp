@@ -100,9 +100,10 @@ class shared_copy {
 
   explicit operator bool() const { return buffer_.address != 0; }
   const kelp_vpu_buffer_entry& buffer() const { return buffer_; }
-  void take_back() {
+  // Takes over what the VPU wrote. Until a request is done that may be half an answer.
+  void take_back(bool done) {
     invalidate(buffer_);
-    std::memcpy(record_, memory(), sizeof(Record));
+    if (done) std::memcpy(record_, memory(), sizeof(Record));
   }
 
  private:
@@ -146,6 +147,7 @@ void kelp_vpu_run_forward(kelp_vpu_request* request) {
   clean(request->extra);
   clean(copy.buffer());
   for (uint32_t i = 0; i < inputs; ++i) clean(request->inputs[i]);
+  bool done = false;
   {
     vpu_job job(kelp_vpu_stream, "vpu_lib_kelp_forward");
     job.add(port_image, request->image);
@@ -155,13 +157,12 @@ void kelp_vpu_run_forward(kelp_vpu_request* request) {
     job.add(port_request, copy.buffer());
     for (uint32_t i = 0; i < inputs; ++i) job.add(port_inputs + i, request->inputs[i]);
     for (uint32_t i = 0; i < outputs; ++i) job.add(port_outputs + i, request->outputs[i]);
-    if (fits) {
-      job.run(forward_property{request->image, {}, request->extra, {}, request->reserved, {}});
-    }
+    done = fits &&
+           job.run(forward_property{request->image, {}, request->extra, {}, request->reserved, {}});
   }
   invalidate(request->image);
   for (uint32_t i = 0; i < outputs; ++i) invalidate(request->outputs[i]);
-  copy.take_back();
+  copy.take_back(done);
 }
 
 void kelp_vpu_run_getinfo(kelp_vpu_query* query) {
@@ -170,18 +171,19 @@ void kelp_vpu_run_getinfo(kelp_vpu_query* query) {
   const kelp_vpu_buffer_entry image = {0, 0, query->image, query->image_bytes, 0};
   clean(image);
   clean(copy.buffer());
+  bool done = false;
   {
     vpu_job job(kelp_vpu_stream, "vpu_lib_kelp_getinfo");
     job.add(port_image, image);
     job.add(port_query, copy.buffer());
-    job.run(getinfo_property{query->reserved0,
-                             query->image,
-                             query->image_bytes,
-                             query->reserved1,
-                             {},
-                             query->reserved2,
-                             {}});
+    done = job.run(getinfo_property{query->reserved0,
+                                    query->image,
+                                    query->image_bytes,
+                                    query->reserved1,
+                                    {},
+                                    query->reserved2,
+                                    {}});
   }
   invalidate(image);
-  copy.take_back();
+  copy.take_back(done);
 }

@@ -51,7 +51,7 @@ static_assert(offsetof(kelp_vpu_query, command) == 24 && offsetof(kelp_vpu_query
               offsetof(kelp_vpu_query, answer_word) == 56 && sizeof(kelp_vpu_query) == 64);
 
 // Results are in the records: a status, or the answer. They stay as they were when the
-// VPU can't be reached.
+// VPU can't be reached or doesn't finish.
 void kelp_vpu_run_load(kelp_vpu_load_record* record);
 void kelp_vpu_run_forward(kelp_vpu_request* request);
 void kelp_vpu_run_getinfo(kelp_vpu_query* query);

@@ -262,6 +262,10 @@ TEST_F(DspTest, WidensCodesToFloats) {
   const Bytes codes = RunPictures(local.net, 40)[0];
   std::vector<float> values(24), expected(24);
   for (int i = 0; i < 24; ++i) expected[i] = 0.5f * codes[i] - 5.0f;
+  EXPECT_EQ(QelN_get_output_scale(remote.net, 0), 0.5f);
+  EXPECT_EQ(QelN_get_output_zero_point(remote.net, 0), 10);
+  EXPECT_EQ(QelN_get_output_scale(remote.net, 3), 1.0f);
+  EXPECT_EQ(QelN_get_output_type(remote.net, 3), UINT32_MAX);
   QelN_set_output_type(remote.net, 0, kelp_f32);
   Bytes a(24), b(24);
   std::iota(a.begin(), a.end(), uint8_t{40});
@@ -295,6 +299,48 @@ TEST_F(DspTest, ChoosesTheMethodByTheNumberOfBuffers) {
     EXPECT_EQ(dsp_.calls.back().scalars >> 24, c.method);
     for (int i = 0; i < c.outputs; ++i) EXPECT_EQ(outputs[i], inputs[i % c.inputs]) << i;
   }
+}
+
+TEST_F(DspTest, RefusesWhatTheDspCannotDo) {
+  const model m = Passages(1, 1);
+  uint64_t workspace[64];
+  kelp_net* net = nullptr;
+  EXPECT_EQ(QelN_load_model(&net, m.graph.data(), m.graph_bytes(), m.weights.data(),
+                            m.weights_bytes(), workspace, sizeof workspace, nullptr),
+            kelp_bad_argument);
+  EXPECT_EQ(net, nullptr);
+  EXPECT_TRUE(dsp_.calls.empty());
+
+  net_builder builder(40, kelp_device_dsp);
+  builder.output(builder.input({1, 1, 2, 3, 1}));
+  Loaded floats(builder.build());
+  ASSERT_EQ(floats.status, kelp_ok);
+  float values[6] = {};
+  QelN_set_input_data(floats.net, 0, values);
+  QelN_set_output_data(floats.net, 0, values);
+  kelp_options partial = {};
+  partial.mode = 1;
+  EXPECT_EQ(QelN_forward(floats.net, &partial), kelp_unsupported);
+  EXPECT_EQ(dsp_.calls.size(), 1u);
+  // Only bytes are widened, which shows after the run.
+  EXPECT_EQ(QelN_forward(floats.net, nullptr), kelp_unsupported);
+  EXPECT_EQ(dsp_.calls.size(), 2u);
+}
+
+TEST_F(DspTest, SendsParametersAndFlags) {
+  Loaded remote(Passages(1, 1));
+  const auto expect_last = [&](uint32_t scalars, const std::vector<uint32_t>& words) {
+    const auto* bytes = reinterpret_cast<const uint8_t*>(words.data());
+    EXPECT_EQ(dsp_.calls.back().scalars, scalars);
+    EXPECT_EQ(dsp_.calls.back().record, Bytes(bytes, bytes + 4 * words.size()));
+  };
+  const uint32_t value[] = {0x44332211, 0x88776655, 1};
+  QelN_set_param(remote.net, 7, value, kelp_f16);
+  expect_last(0xc010100, {1, 1, 7, 0, 0x2211, 0, kelp_f16, 0});
+  QelN_set_param(remote.net, 7, value, 0xAF);  // eight bytes are the most
+  expect_last(0xc010100, {1, 1, 7, 0, value[0], value[1], 0xAF, 0});
+  EXPECT_EQ(QelN_set_context_flag(remote.net, 5), kelp_ok);
+  expect_last(0xb010100, {1, 1, 5, 0});
 }
 
 // The first forward waits inside the DSP until the second was answered.

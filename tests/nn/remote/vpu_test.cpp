@@ -215,7 +215,8 @@ TEST_F(VpuTest, AsksForShapes) {
       EXPECT_EQ(dims[i], i < c.expected ? static_cast<int>(i) + 1 : closes ? 0 : -1);
     }
   }
-  EXPECT_EQ(vpu_.calls.size(), 4u);  // none without room for an answer
+  EXPECT_EQ(QelN_get_output_dims(net.net, 256, dims, 10), 0u);  // the VPU knows indexes of 8 bits
+  EXPECT_EQ(vpu_.calls.size(), 4u);  // none without an output or room for an answer
   uint32_t version[4];
   EXPECT_EQ(QelN_device_version(kelp_device_vpu, version), kelp_ok);
   EXPECT_EQ(version[3], 4u);
@@ -257,12 +258,11 @@ TEST_F(VpuTest, ReportsWhateverFails) {
     ThePhone().failing = name;
     const bool harmless =
         name == "createInstance" || name == "ion_import" || name == "ion_custom_ioctl";
-    // The VPU has written its status, but the request didn't end well.
-    const bool ran = harmless || name == "WaitForRequest";
-    EXPECT_EQ(QelN_forward(remote.net, nullptr), ran ? 0 : kelp_vpu_not_done);
+    // Where the wait fails the VPU has written results, which don't count.
+    EXPECT_EQ(QelN_forward(remote.net, nullptr), harmless ? 0 : kelp_vpu_not_done);
     int32_t dims[5];
     vpu_.rank = 4;
-    QelN_get_output_dims(remote.net, 0, dims, 5);
+    EXPECT_EQ(QelN_get_output_dims(remote.net, 0, dims, 5), harmless ? 4u : 0u);
     ThePhone().failing.clear();
   }
 }
