@@ -5,6 +5,7 @@
 #include "engine/steps.h"
 #include "gpu/gpu_warp.h"
 #include "image/format.h"
+#include "image/histogram.h"
 #include "image/plane_ops.h"
 #include "registration/global_align.h"
 #include "registration/motion_warp.h"
@@ -46,6 +47,20 @@ void MeasureCovered(Run& run) {
   }
 }
 
+// Counts the levels anew where all frames show the same: after a shake, what only some of them
+// show would count as a difference in exposure.
+void MeasureCommonPart(Run& run) {
+  const Rect& area = run.covered;
+  if (Width(area) == run.output.image->width && Height(area) == run.output.image->height) return;
+  const int left = area.left / kSmallScale, top = area.top / kSmallScale;
+  const int width = Width(area) / kSmallScale, height = Height(area) / kSmallScale;
+  for (Frame* frame : run.Frames()) {
+    const Image& small = frame == run.anchor ? *frame->small : *frame->aligned;
+    frame->meanLuma = CalcMeanLuma(Row<uint8_t>(small, 0, top) + left, width, height,
+                                   small.pitch[0], frame->hist, 1);
+  }
+}
+
 void SpreadToBlocks(Run& run) {
   const int columns = OffsetMapSize(run.output.image->width),
             rows = OffsetMapSize(run.output.image->height);
@@ -55,6 +70,7 @@ void SpreadToBlocks(Run& run) {
                             frame->blockX.get(), frame->blockY.get(), columns, rows, kBlock);
   }
   MeasureCovered(run);
+  MeasureCommonPart(run);
 }
 
 // One after the other: each warp uses all threads.
