@@ -59,7 +59,9 @@ enum : cl_uint {
   CL_KERNEL_WORK_GROUP_SIZE = 0x11B0,
 
   CL_DEVICE_MAX_COMPUTE_UNITS = 0x1002,
+  CL_DEVICE_MAX_WORK_ITEM_DIMENSIONS = 0x1003,
   CL_DEVICE_MAX_WORK_GROUP_SIZE = 0x1004,
+  CL_DEVICE_MAX_WORK_ITEM_SIZES = 0x1005,
   CL_DEVICE_NAME = 0x102B,
   CL_DEVICE_VENDOR = 0x102C,
   CL_DRIVER_VERSION = 0x102D,
@@ -85,7 +87,10 @@ enum : cl_uint {
   CL_MEM_OBJECT_IMAGE3D = 0x10F2,
   CL_IMAGE_ROW_PITCH = 0x1112,
   CL_IMAGE_SLICE_PITCH = 0x1113,
-  CL_BUFFER_CREATE_TYPE_REGION = 0x1220
+  CL_BUFFER_CREATE_TYPE_REGION = 0x1220,
+
+  CL_PROFILING_COMMAND_START = 0x1282,
+  CL_PROFILING_COMMAND_END = 0x1283
 };
 
 constexpr cl_bitfield CL_DEVICE_TYPE_GPU = 1 << 2;
@@ -95,11 +100,17 @@ constexpr cl_bitfield CL_DEVICE_SVM_COARSE_GRAIN_BUFFER = 1;
 constexpr cl_bitfield CL_DEVICE_SVM_FINE_GRAIN_BUFFER = 2;
 
 constexpr cl_bitfield CL_MEM_READ_WRITE = 1 << 0;
+constexpr cl_bitfield CL_MEM_WRITE_ONLY = 1 << 1;
 constexpr cl_bitfield CL_MEM_READ_ONLY = 1 << 2;
 constexpr cl_bitfield CL_MEM_USE_HOST_PTR = 1 << 3;
 constexpr cl_bitfield CL_MEM_ALLOC_HOST_PTR = 1 << 4;
 constexpr cl_bitfield CL_MEM_COPY_HOST_PTR = 1 << 5;
+constexpr cl_bitfield CL_MEM_HOST_WRITE_ONLY = 1 << 7;
+constexpr cl_bitfield CL_MEM_HOST_READ_ONLY = 1 << 8;
+constexpr cl_bitfield CL_MEM_HOST_NO_ACCESS = 1 << 9;
 constexpr cl_bitfield CL_MEM_SVM_FINE_GRAIN_BUFFER = 1 << 10;
+
+constexpr cl_bitfield CL_QUEUE_PROFILING_ENABLE = 1 << 1;
 
 constexpr cl_bitfield CL_MAP_READ = 1 << 0;
 constexpr cl_bitfield CL_MAP_WRITE = 1 << 1;
@@ -109,6 +120,7 @@ constexpr cl_bitfield CL_MAP_WRITE_INVALIDATE_REGION = 1 << 2;
 constexpr cl_bitfield CL_MEM_EXT_HOST_PTR_QCOM = 1 << 29;
 enum : cl_uint {
   CL_MEM_HOST_UNCACHED_QCOM = 0x40A4,
+  CL_MEM_HOST_WRITEBACK_QCOM = 0x40A5,
   CL_MEM_ION_HOST_PTR_QCOM = 0x40A8,
   CL_IMAGE_ALLOCATION_SIZE_QCOM = 0x411B,
   CL_CONTEXT_PERF_HINT_QCOM = 0x40C2,
@@ -255,6 +267,7 @@ class OpenCLEntry<Result(Arguments...), OnMissing> {
   const char* name() const { return name_; }
   // `address` as dlsym gives it, null when the driver lacks the function.
   void Set(void* address) { function_ = reinterpret_cast<Result (*)(Arguments...)>(address); }
+  void* address() const { return reinterpret_cast<void*>(function_); }
 
   Result operator()(Arguments... arguments) const {
     if (function_) return function_(arguments...);

@@ -137,6 +137,13 @@ cl_context Answer(tag_clCreateContext, tag_clCreateContext::Type* real, const in
   return real(testDriver.deviceVendor ? nullptr : properties, count, devices, notify, data, error);
 }
 
+cl_command_queue Answer(tag_clCreateCommandQueue, tag_clCreateCommandQueue::Type* real,
+                        cl_context context, cl_device_id device, cl_bitfield properties,
+                        cl_int* error) {
+  if (testDriver.profiling) properties |= CL_QUEUE_PROFILING_ENABLE;
+  return real(context, device, properties, error);
+}
+
 // What images are to buffers on Qualcomm's devices.
 size_t TexelBytes(const cl_image_format& format) {
   switch (format.image_channel_data_type) {
@@ -211,16 +218,27 @@ void* Answer(tag_clSVMAlloc, tag_clSVMAlloc::Type* real, cl_context context, cl_
              size_t size, cl_uint alignment) {
   void* block = real(context, flags, size, alignment);
   std::lock_guard guard(lock);
-  if (block) blocks[static_cast<const char*>(block)] = {size, false};
+  if (!block) return nullptr;
+  blocks[static_cast<const char*>(block)] = {size, false};
+  ++testDriver.sharedBlocks;
   return block;
 }
 
+void Forget(const void* block) {
+  std::lock_guard guard(lock);
+  testDriver.sharedBlocks -= static_cast<int>(blocks.erase(static_cast<const char*>(block)));
+}
+
 void Answer(tag_clSVMFree, tag_clSVMFree::Type* real, cl_context context, void* block) {
-  {
-    std::lock_guard guard(lock);
-    blocks.erase(static_cast<const char*>(block));
-  }
+  Forget(block);
   real(context, block);
+}
+
+cl_int Answer(tag_clEnqueueSVMFree, tag_clEnqueueSVMFree::Type* real, cl_command_queue queue,
+              cl_uint count, void** freed, void (*free)(cl_command_queue, cl_uint, void**, void*),
+              void* data, cl_uint waitCount, const cl_event* waitFor, cl_event* event) {
+  for (cl_uint i = 0; i < count; ++i) Forget(freed[i]);
+  return real(queue, count, freed, free, data, waitCount, waitFor, event);
 }
 
 cl_int Answer(tag_clEnqueueSVMMap, tag_clEnqueueSVMMap::Type* real, cl_command_queue queue,

@@ -8,6 +8,7 @@ struct TestDriver {
   // take: hints for the context, work groups that don't divide the work.
   const char* deviceVendor = nullptr;
   const char* deviceVersion = nullptr;
+  bool profiling = false;         // queues measure what they run
   bool coarseGrain = false;       // host and device must take turns with shared memory
   const char* missing = nullptr;  // name of a function that the library lacks
   const char* failing = nullptr;  // name of a function that fails once ...
@@ -16,6 +17,7 @@ struct TestDriver {
   // Counted since Reset.
   int launches = 0;
   int memoryFaults = 0;  // with coarseGrain: memory used by the side that doesn't have it
+  int sharedBlocks = 0;  // shared memory allocated and not freed
   int objects = 0;       // created and not released: contexts, queues, programs, kernels, memory
 };
 

@@ -1,5 +1,7 @@
 #include "nn/opencl/library.h"
 
+#include <cstring>
+
 #include "platform/driver_library.h"
 
 ocl_library cl;
@@ -25,10 +27,21 @@ bool open_ocl_library() {
 #define QHDR_FIND_ENTRY(name, ...) cl.name.Set(FindDriverFunction(library, #name));
   QHDR_OPENCL_FUNCTIONS(QHDR_FIND_ENTRY)
 #undef QHDR_FIND_ENTRY
+  // The same function from before it became part of OpenCL.
+  if (!cl.clCreateProgramWithIL.address()) {
+    cl.clCreateProgramWithIL.Set(cl.clCreateProgramWithILKHR.address());
+  }
   return true;
 }
 
 void close_ocl_library() {
   CloseDriverLibrary(&library);
   cl = {};
+}
+
+void* find_ocl_extension(cl_platform_id platform, const char* name) {
+  void* found = cl.clGetExtensionFunctionAddressForPlatform(platform, name);
+  if (std::strcmp(name, "clImportMemoryARM") != 0) return found;
+  if (!cl.clImportMemoryARM.address()) cl.clImportMemoryARM.Set(found);
+  return cl.clImportMemoryARM.address();
 }

@@ -20,3 +20,7 @@ extern ocl_library cl;
 // Opens the first library that there is. After a failure closing is still due.
 [[nodiscard]] bool open_ocl_library();
 void close_ocl_library();
+
+// Asks the driver for a function of an extension, which libraries needn't export. Arm's
+// memory import is found once, and then stands in `cl` too.
+void* find_ocl_extension(cl_platform_id platform, const char* name);

@@ -1,5 +1,6 @@
 #include "nn/opencl/runtime.h"
 
+#include <cstring>
 #include <string_view>
 
 namespace {
@@ -129,6 +130,15 @@ bool ocl_runtime::create_queue() {
 }
 
 bool ocl_runtime::finish() { return cl.clFinish(queue_) == CL_SUCCESS; }
+bool ocl_runtime::flush() { return cl.clFlush(queue_) == CL_SUCCESS; }
+
+bool ocl_runtime::set_path(const char* path) {
+  constexpr size_t longest = 1024;
+  if (!path || strnlen(path, longest + 1) > longest) return false;
+  std::lock_guard guard(mutex_);
+  path_ = path;
+  return true;
+}
 
 const ocl_program* ocl_runtime::program(const std::string& name) {
   std::lock_guard guard(mutex_);

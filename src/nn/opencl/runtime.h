@@ -41,6 +41,13 @@ class ocl_runtime {
 
   // Waits for everything enqueued.
   [[nodiscard]] bool finish();
+  // Sends it to the device, and doesn't wait.
+  [[nodiscard]] bool flush();
+
+  // Keeps a path of at most 1024 characters for the caller; we don't use it. False, and
+  // the old one stays, for null and longer ones.
+  [[nodiscard]] bool set_path(const char* path);
+  const std::string& path() const { return path_; }
 
  private:
   ocl_runtime() = default;
@@ -62,4 +69,5 @@ class ocl_runtime {
   std::string kernel_set_;
   std::string language_;  // option that chooses the version of OpenCL C
   std::map<std::string, ocl_program> programs_;
+  std::string path_;
 };

@@ -167,7 +167,8 @@ bool download_frames(uint32_t element_bytes, const kelp_dims& dims, ocl_memory* 
 bool upload_dequantized(const kelp_dims& dims, const void* from, uint32_t dtype,
                         const ocl_pitches& host, ocl_memory* to, const ocl_pitches& device,
                         int32_t zero_point, float scale) {
-  if (!from || !to || (dtype != kelp_u8 && dtype != kelp_i32)) return false;
+  if (!from || !to || to->dtype() != kelp_f16) return false;
+  if (dtype != kelp_u8 && dtype != kelp_i32) return false;
   const auto half = [&](int64_t value) {
     return kelp_f32_to_f16(static_cast<float>(static_cast<int32_t>(value - zero_point)) * scale);
   };

@@ -56,6 +56,32 @@ TEST(OclRuntime, FailsToStartWhereADriverFunctionDoes) {
   Driver() = {};
 }
 
+TEST(OclRuntime, KeepsAPath) {
+  ocl_runtime& gpu = ocl_runtime::get();
+  const std::string longest(1024, 'a');
+  EXPECT_TRUE(gpu.set_path(longest.c_str()));
+  EXPECT_FALSE(gpu.set_path((longest + 'a').c_str()));
+  EXPECT_FALSE(gpu.set_path(nullptr));
+  EXPECT_EQ(gpu.path(), longest);
+}
+
+TEST(OclRuntime, FindsFunctionsUnderOtherNames) {
+  PoseAs(PosedGpu::kBuffers);
+  Driver().vendor = "ARM";
+  Driver().missing = "clCreateProgramWithIL";
+  ASSERT_TRUE(ocl_runtime::get().acquire());
+  EXPECT_EQ(cl.clCreateProgramWithIL.address(), cl.clCreateProgramWithILKHR.address());
+  void* import = find_ocl_extension(nullptr, "clImportMemoryARM");
+  EXPECT_TRUE(import);
+  EXPECT_EQ(cl.clImportMemoryARM.address(), import);
+  Driver().vendor = nullptr;
+  EXPECT_EQ(find_ocl_extension(nullptr, "clImportMemoryARM"), import) << "found once";
+  EXPECT_TRUE(ocl_runtime::get().flush());
+  ocl_runtime::get().release();
+  EXPECT_FALSE(ocl_runtime::get().flush());
+  Driver() = {};
+}
+
 using Transfer = GpuTest;
 
 // Device memory as the host finds it, row by row.
