@@ -282,7 +282,8 @@ class convolution3d {
     return winograd3d(transformed_, in_channels_, out_channels_, o, load,
                       [&](int c, int d, int h, int w, winograd_value<transformed_type> value) {
                         // Quantised weights are stored eight times as large, to stay whole.
-                        if constexpr (quantised) value >>= 3;
+                        if constexpr (quantised)
+                          value = static_cast<uint32_t>(static_cast<int32_t>(value) >> 3);
                         const sum_type sum = bias(c) + static_cast<sum_type>(value);
                         store(n, c, d, h, w, &sum, 1);
                       });

@@ -8,9 +8,10 @@
 #include "nn/cpu/vec.h"
 #include "platform/memory.h"
 
-// What transformed weights of a type are multiplied and added in.
+// What transformed weights of a type are multiplied and added in. Integers may wrap: blocks
+// beyond the input hold anything.
 template <typename Weight>
-using winograd_value = std::conditional_t<std::is_same_v<Weight, float>, float, int32_t>;
+using winograd_value = std::conditional_t<std::is_same_v<Weight, float>, float, uint32_t>;
 
 // Transforms along one axis of a 4 x 4 x 4 block, whose elements are `step` apart.
 template <typename Value>
