@@ -15,8 +15,8 @@
 #include "merge/reference_moment.h"
 #include "merge/region_blend.h"
 #include "merge/warp_repair.h"
-#include "registration/transform.h"
 #include "support/hdr_scene.h"
+#include "support/test_offsets.h"
 #include "support/test_plane.h"
 
 namespace {
@@ -160,12 +160,12 @@ void RepairCrop(benchmark::State& state) {
   Burst& burst = TheBurst();
   Crop normal(burst.normal), second(burst.second);
   TestImage mask(Width(kRect), Height(kRect), QVL_PAF_GRAY, 0);
-  std::vector<int32_t> offsets(OffsetMapSize(Width(kRect)) * OffsetMapSize(Height(kRect)));
-  offsets[500] = 50;
+  TestOffsets offsets(Width(kRect), Height(kRect));
+  offsets.x()[500] = offsets.y()[500] = 50;
   mask.Fill([](int, int, int) { return 255; });
   for (auto _ : state) {
-    Check(RepairWarpByRef(normal.get(), second.get(), mask.get(), offsets.data(), offsets.data(),
-                          16, burst.normal.hist, burst.second.hist));
+    Check(RepairWarpByRef(normal.get(), second.get(), mask.get(), offsets, burst.normal.hist,
+                          burst.second.hist));
   }
   state.SetItemsProcessed(state.iterations() * Width(kRect) * Height(kRect));
 }

@@ -14,7 +14,7 @@
 #include "gpu/svm_image.h"
 #include "image/downscale.h"
 #include "platform/log_testing.h"
-#include "registration/transform.h"
+#include "support/test_offsets.h"
 #include "support/test_plane.h"
 
 namespace {
@@ -104,12 +104,10 @@ void ZigzagMask(benchmark::State& state) {
 
 void Warp(benchmark::State& state) {
   Stage s;
-  std::vector<int32_t> offsets(OffsetMapSize(kWidth) * OffsetMapSize(kHeight));
-  Noise noise(2);
-  for (int32_t& offset : offsets) offset = noise.Below(9) - 4;
+  TestOffsets offsets(kWidth, kHeight);
+  offsets.Scatter(2, 4);
   Run(state, [&] {
-    return GpuWarpByMotionField(s.handle, {s.frames[0].get()}, s.frames[1].get(), offsets.data(),
-                                offsets.data(), 16);
+    return GpuWarpByMotionField(s.handle, {s.frames[0].get()}, s.frames[1].get(), offsets);
   });
 }
 

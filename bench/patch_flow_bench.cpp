@@ -1,13 +1,11 @@
 // Dense alignment of 12-megapixel frames.
 #include <benchmark/benchmark.h>
 
-#include <vector>
-
 #include "image/histogram.h"
 #include "registration/motion_field.h"
 #include "registration/patch_flow.h"
-#include "registration/transform.h"
 #include "support/hdr_scene.h"
+#include "support/test_offsets.h"
 #include "support/test_plane.h"
 
 namespace {
@@ -34,8 +32,7 @@ struct FramePair {
   }
 
   TestImage reference, frame;
-  std::vector<int32_t> offX = std::vector<int32_t>(OffsetMapSize(kWidth) * OffsetMapSize(kHeight));
-  std::vector<int32_t> offY = offX;
+  TestOffsets offsets{kWidth, kHeight};
 };
 
 void LocalAlign(benchmark::State& state) {
@@ -48,7 +45,7 @@ void LocalAlign(benchmark::State& state) {
   const int meanFrame = mean(*pair.frame, histFrame);
   for (auto _ : state) {
     if (LocalAlignTask(pair.reference.get(), pair.frame.get(), {meanRef, histRef},
-                       {meanFrame, histFrame}, pair.offX.data(), pair.offY.data())) {
+                       {meanFrame, histFrame}, &pair.offsets)) {
       state.SkipWithError("failed");
     }
   }
@@ -58,8 +55,7 @@ void LocalAlign(benchmark::State& state) {
 void MotionField(benchmark::State& state) {
   FramePair pair(0);
   for (auto _ : state) {
-    if (CalcMotionField(pair.reference.get(), pair.frame.get(), pair.offX.data(), pair.offY.data(),
-                        16, 1, nullptr, 0, 1, 16)) {
+    if (CalcMotionField(pair.reference.get(), pair.frame.get(), &pair.offsets, nullptr, 0, 1, 16)) {
       state.SkipWithError("failed");
     }
   }

@@ -1,14 +1,13 @@
 // Times what brings the frames of a burst onto the reference.
 #include <benchmark/benchmark.h>
 
-#include <vector>
-
 #include "image/downscale.h"
 #include "image/histogram.h"
 #include "registration/global_align.h"
 #include "registration/motion_warp.h"
 #include "registration/transform.h"
 #include "support/hdr_scene.h"
+#include "support/test_offsets.h"
 #include "support/test_plane.h"
 
 namespace {
@@ -52,12 +51,11 @@ void WarpFrame(benchmark::State& state) {
   GlobalTransform turned;
   turned.A[0][1] = -0.014;
   turned.A[1][0] = 0.014;
-  const int columns = OffsetMapSize(kWidth), rows = OffsetMapSize(kHeight);
-  std::vector<int32_t> offX(columns * rows), offY(columns * rows);
-  TransformToBlockOffsets(turned, offX.data(), offY.data(), columns, rows, 16);
+  TestOffsets offsets(kWidth, kHeight);
+  TransformToBlockOffsets(turned, &offsets);
   Image* target = state.range(0) ? nullptr : dst.get();
   for (auto _ : state) {
-    const int code = WarpByMotionField(src.get(), target, offX.data(), offY.data(), 16, nullptr);
+    const int code = WarpByMotionField(src.get(), target, offsets, nullptr);
     if (code) state.SkipWithError("warp failed");
   }
   state.SetItemsProcessed(state.iterations() * kWidth * kHeight);

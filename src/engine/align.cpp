@@ -30,12 +30,12 @@ void MeasureCovered(Run& run) {
   constexpr int kUnseen = 2;
   const auto lost = [](int offset) { return offset > kUnseen ? offset : 0; };
   const int width = run.output.image->width, height = run.output.image->height;
-  const int columns = OffsetMapSize(width), rows = OffsetMapSize(height);
   Rect& area = run.covered;
   area = {0, 0, width, height};
   for (const Frame* frame : run.FusedFrames()) {
-    const int32_t* x = frame->blockX.get();
-    const int32_t* y = frame->blockY.get();
+    const int32_t* x = frame->blocks.x();
+    const int32_t* y = frame->blocks.y();
+    const int columns = frame->blocks.columns(), rows = frame->blocks.rows();
     for (int row = 0; row < rows; ++row) {
       area.left = std::max(area.left, lost(-x[row * columns]));
       area.right = std::min(area.right, width - lost(x[row * columns + columns - 1]));
@@ -62,12 +62,9 @@ void MeasureCommonPart(Run& run) {
 }
 
 void SpreadToBlocks(Run& run) {
-  const int columns = OffsetMapSize(run.output.image->width),
-            rows = OffsetMapSize(run.output.image->height);
   for (Frame* frame : run.Frames()) {
     if (frame == run.anchor) continue;
-    TransformToBlockOffsets(ScaleUpTransform(frame->whole.transform, kSmallScale),
-                            frame->blockX.get(), frame->blockY.get(), columns, rows, kBlock);
+    TransformToBlockOffsets(ScaleUpTransform(frame->whole.transform, kSmallScale), &frame->blocks);
   }
   MeasureCovered(run);
   MeasureCommonPart(run);
@@ -78,8 +75,7 @@ int WarpByBlocks(Run& run, std::span<Frame* const> frames) {
   for (Frame* frame : frames) {
     if (frame == run.anchor) continue;
     Image* warped = run.inPlace ? nullptr : run.workFrame.get();
-    QHDR_TRY(WarpByMotionField(frame->image, warped, frame->blockX.get(), frame->blockY.get(),
-                               kBlock, nullptr));
+    QHDR_TRY(WarpByMotionField(frame->image, warped, frame->blocks, nullptr));
     if (!run.inPlace) {  // the working copies change places, which saves copying back
       std::swap(*frame->copy.out(), *run.workFrame.out());
       frame->image = frame->copy.get();
@@ -115,8 +111,7 @@ int FindBlocks(const Run& run, std::span<Frame* const> frames) {
     if (&frame == &anchor) return QHDR_OK;
     ByteLuma luma;
     QHDR_TRY(luma.Open(*frame.image));
-    return LocalAlignTask(anchorLuma.get(), luma.get(), anchor.luma(), frame.luma(),
-                          frame.blockX.get(), frame.blockY.get());
+    return LocalAlignTask(anchorLuma.get(), luma.get(), anchor.luma(), frame.luma(), &frame.blocks);
   });
 }
 
@@ -157,8 +152,7 @@ int WarpFrames(Run& run) { return WarpByBlocks(run, run.Frames()); }
 
 int StartWarpingLow(Run& run) {
   run.beside.Start([&run] {
-    return GpuWarpByMotionField(run.ocl, run.low, run.workFrame.get(), run.low.blockX.get(),
-                                run.low.blockY.get(), kBlock);
+    return GpuWarpByMotionField(run.ocl, run.low, run.workFrame.get(), run.low.blocks);
   });
   return QHDR_OK;
 }
@@ -174,9 +168,6 @@ int AlignBlocksWithEqual(Run& run) {
   Frame* const found[] = {&run.equal, &run.over};
   QHDR_TRY(FindBlocks(run, {found, size_t(run.over ? 2 : 1)}));
   QHDR_TRY(run.beside.Join());
-  const size_t blocks =
-      size_t(OffsetMapSize(run.output.image->width)) * OffsetMapSize(run.output.image->height);
-  std::copy_n(run.equal.blockX.get(), blocks, run.low.blockX.get());
-  std::copy_n(run.equal.blockY.get(), blocks, run.low.blockY.get());
+  run.low.blocks.CopyFrom(run.equal.blocks);
   return WarpByBlocks(run, run.FusedFrames());
 }

@@ -5,11 +5,8 @@
 
 #include "gpu/svm_image.h"
 #include "image/image.h"
-#include "platform/memory.h"
 #include "registration/global_align.h"
-
-// Motion is known for blocks of 16 x 16 pixels.
-constexpr int kBlock = 16;
+#include "registration/offset_map.h"
 
 // Its image is the caller's own when the run works in place, else the working copy.
 struct Frame : FrameBuffer {
@@ -27,8 +24,7 @@ struct Frame : FrameBuffer {
   // whole, and of the frame's blocks by the last alignment.
   GlobalAlignment whole;
   SvmImageGuard aligned;  // the small copy as the anchor sees it
-  Scratch<int32_t> blockX;
-  Scratch<int32_t> blockY;
+  OffsetMap blocks;
 
   SvmImageGuard trust;  // small; 0 to 128: how far the fusion may use the frame
 };

@@ -113,8 +113,8 @@ int RepairBrightGhost(Run& run, const Rect& rect) {
   RectMotion motion(rect, reference->width, reference->height);
   QHDR_TRY(motion.Measure(ghost.equal.get(), warped));
   QHDR_TRY(motion.Warp(reference, run.workFrame.get(), warped));
-  QHDR_TRY(RepairWarpByRef(warped, ghost.equal.get(), ghost.mask.get(), motion.x(), motion.y(),
-                           kBlock, run.reference.hist, run.equal.hist));
+  QHDR_TRY(RepairWarpByRef(warped, ghost.equal.get(), ghost.mask.get(), motion.map(),
+                           run.reference.hist, run.equal.hist));
   return Paste(ghost.reference, rect, reference);
 }
 
@@ -129,8 +129,7 @@ int RepairGhostWithTwoLow(Run& run, const Rect& rect) {
   RectMotion motion(rect, reference->width, reference->height);
   QHDR_TRY(motion.Measure(ghost.equal.get(), warped));
   QHDR_TRY(motion.Warp(reference, run.workFrame.get(), warped));
-  QHDR_TRY(RepairWarpByRefBGR(warped, ghost.equal.get(), ghost.mask.get(), motion.x(), motion.y(),
-                              kBlock));
+  QHDR_TRY(RepairWarpByRefBGR(warped, ghost.equal.get(), ghost.mask.get(), motion.map()));
   return Paste(ghost.reference, rect, reference);
 }
 

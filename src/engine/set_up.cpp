@@ -73,17 +73,9 @@ void MoveFaces(Run& run, const Rect& window) {
   }
 }
 
-int CreateOffsets(const Image& frame, Scratch<int32_t>* offsets) {
-  const size_t count = size_t(OffsetMapSize(frame.width)) * OffsetMapSize(frame.height);
-  if (!offsets->Allocate(count)) return QHDR_ERR_NO_MEMORY;
-  std::fill_n(offsets->get(), count, 0);
-  return QHDR_OK;
-}
-
 int AllocateWork(Run& run) {
   for (Frame* frame : run.Frames()) {
-    QHDR_TRY(CreateOffsets(*frame->image, &frame->blockX));
-    QHDR_TRY(CreateOffsets(*frame->image, &frame->blockY));
+    QHDR_TRY(frame->blocks.Create(frame->image->width, frame->image->height));
     QHDR_TRY(CreateSmall(run, QVL_PAF_YUV444P, &frame->small));
     QHDR_TRY(CreateSmall(run, QVL_PAF_YUV444P, &frame->aligned));
     QHDR_TRY(CreateSmall(run, QVL_PAF_GRAY, &frame->trust));

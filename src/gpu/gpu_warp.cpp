@@ -5,11 +5,11 @@
 #include "gpu/launch.h"
 #include "gpu/svm_image.h"
 #include "image/format.h"
-#include "registration/transform.h"
 
 int GpuWarpByMotionField(OCLHandle* handle, const FrameBuffer& buffer, Image* dst,
-                         const int32_t* offX, const int32_t* offY, int32_t blockSize) {
+                         const OffsetMap& map) {
   Image* frame = buffer.image;
+  const int blockSize = map.blockSize();
   if (blockSize < 1 || blockSize > 256 || !std::has_single_bit(uint32_t(blockSize))) {
     return QHDR_ERR_UNSUPPORTED;
   }
@@ -24,11 +24,10 @@ int GpuWarpByMotionField(OCLHandle* handle, const FrameBuffer& buffer, Image* ds
   }
   if (dst->width != frame->width || dst->height != frame->height) return kGpuUnsupported;
 
-  const int columns = OffsetMapSize(frame->width, blockSize);
-  const int rows = OffsetMapSize(frame->height, blockSize);
+  const int columns = map.columns(), rows = map.rows();
   KernelTable offsetX, offsetY;
-  QHDR_TRY(offsetX.Open(handle, offX, columns, rows));
-  QHDR_TRY(offsetY.Open(handle, offY, columns, rows));
+  QHDR_TRY(offsetX.Open(handle, map.x(), columns, rows));
+  QHDR_TRY(offsetY.Open(handle, map.y(), columns, rows));
 
   SvmHandOver shared(handle, {dst});
   KernelFrame source;

@@ -4,44 +4,30 @@
 
 #include "registration/motion_field.h"
 #include "registration/motion_warp.h"
-#include "registration/transform.h"
-
-namespace {
-
-constexpr int kBlock = 16;
-
-}  // namespace
 
 RectMotion::RectMotion(const Rect& rect, int frameWidth, int frameHeight)
-    : rect_(rect),
-      columns_(OffsetMapSize(Width(rect), kBlock)),
-      rows_(OffsetMapSize(Height(rect), kBlock)),
-      frameColumns_(OffsetMapSize(frameWidth, kBlock)),
-      frameRows_(OffsetMapSize(frameHeight, kBlock)) {}
+    : rect_(rect), frameWidth_(frameWidth), frameHeight_(frameHeight) {}
 
 int RectMotion::Measure(const Image* wanted, const Image* moved) {
-  const size_t blocks = size_t(columns_) * rows_, frameBlocks = size_t(frameColumns_) * frameRows_;
-  if (!x_.Allocate(blocks) || !y_.Allocate(blocks) || !frameX_.Allocate(frameBlocks) ||
-      !frameY_.Allocate(frameBlocks)) {
-    return QHDR_ERR_NO_MEMORY;
-  }
-  QHDR_TRY(CalcMotionField(wanted, moved, x_.get(), y_.get(), kBlock, 1, nullptr, 0, 1, 16));
+  QHDR_TRY(crop_.Create(Width(rect_), Height(rect_)));
+  QHDR_TRY(frame_.Create(frameWidth_, frameHeight_));
+  QHDR_TRY(CalcMotionField(wanted, moved, &crop_, nullptr, 0, 1, 16));
 
-  std::fill_n(frameX_.get(), frameBlocks, 0);
-  std::fill_n(frameY_.get(), frameBlocks, 0);
   // The rectangle starts on a block of the frame, but its map may reach one further.
-  const int left = rect_.left / kBlock, top = rect_.top / kBlock;
-  const int columns = std::min(columns_, frameColumns_ - left);
-  const int rows = std::min(rows_, frameRows_ - top);
+  const int block = frame_.blockSize();
+  const int left = rect_.left / block, top = rect_.top / block;
+  const int columns = std::min(crop_.columns(), frame_.columns() - left);
+  const int rows = std::min(crop_.rows(), frame_.rows() - top);
   for (int row = 0; row < rows; ++row) {
-    const size_t from = size_t(row) * columns_, to = size_t(top + row) * frameColumns_ + left;
-    std::copy_n(&x_[from], columns, &frameX_[to]);
-    std::copy_n(&y_[from], columns, &frameY_[to]);
+    const size_t from = size_t(row) * crop_.columns();
+    const size_t to = size_t(top + row) * frame_.columns() + left;
+    std::copy_n(crop_.x() + from, columns, frame_.x() + to);
+    std::copy_n(crop_.y() + from, columns, frame_.y() + to);
   }
   return QHDR_OK;
 }
 
 int RectMotion::Warp(Image* frame, Image* work, Image* crop) const {
-  QHDR_TRY(WarpByMotionField(frame, work, frameX_.get(), frameY_.get(), kBlock, &rect_));
+  QHDR_TRY(WarpByMotionField(frame, work, frame_, &rect_));
   return CopyImageRect(crop, nullptr, work, &rect_);
 }

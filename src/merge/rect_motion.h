@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "image/image.h"
-#include "platform/memory.h"
+#include "registration/offset_map.h"
 
 class RectMotion {
  public:
@@ -20,12 +20,11 @@ class RectMotion {
   // overwritten inside the rectangle. Returns 0 or 4.
   [[nodiscard]] int Warp(Image* frame, Image* work, Image* crop) const;
 
-  // The block offset maps of the crop.
-  const int32_t* x() const { return x_.get(); }
-  const int32_t* y() const { return y_.get(); }
+  // How the blocks of the crop move.
+  const OffsetMap& map() const { return crop_; }
 
  private:
   Rect rect_;
-  int columns_, rows_, frameColumns_, frameRows_;
-  Scratch<int32_t> x_, y_, frameX_, frameY_;
+  int frameWidth_, frameHeight_;
+  OffsetMap crop_, frame_;
 };

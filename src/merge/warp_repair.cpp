@@ -10,7 +10,6 @@
 #include "merge/match_colors.h"
 #include "merge/weighted_blend.h"
 #include "platform/memory.h"
-#include "registration/transform.h"
 
 namespace {
 
@@ -30,9 +29,8 @@ void DiffChroma(const Image* a, const Image* b, Image* out) {
 
 }  // namespace
 
-int RepairWarpByRef(Image* warped, const Image* ref, const Image* mask, const int32_t* offX,
-                    const int32_t* offY, int block, const uint32_t histWarped[256],
-                    const uint32_t histRef[256]) {
+int RepairWarpByRef(Image* warped, const Image* ref, const Image* mask, const OffsetMap& motion,
+                    const uint32_t histWarped[256], const uint32_t histRef[256]) {
   ImageGuard smoothWarped, smoothRef, matchedRef, weights;
   for (ImageGuard* image : {&smoothWarped, &smoothRef, &matchedRef, &weights}) {
     QHDR_TRY(CreateImage(image->out(), warped->width, warped->height, QVL_PAF_GRAY));
@@ -53,7 +51,7 @@ int RepairWarpByRef(Image* warped, const Image* ref, const Image* mask, const in
       },
       weights.get(), smoothWarped.get(), smoothRef.get(), matchedRef.get(),
       static_cast<const Image*>(warped), ref);
-  QHDR_TRY(ReduceOffsetMask(weights.get(), offX, offY, block));
+  QHDR_TRY(ReduceOffsetMask(weights.get(), motion));
   MapPixels(
       weights.get(), [](int d, int m) { return m ? std::min(32 * d / 5, 128) : 0; }, weights.get(),
       mask);
@@ -62,8 +60,8 @@ int RepairWarpByRef(Image* warped, const Image* ref, const Image* mask, const in
   return QHDR_OK;
 }
 
-int RepairWarpByRefBGR(Image* warped, const Image* ref, const Image* mask, const int32_t* offX,
-                       const int32_t* offY, int block) {
+int RepairWarpByRefBGR(Image* warped, const Image* ref, const Image* mask,
+                       const OffsetMap& motion) {
   const int width = warped->width, height = warped->height;
   ImageGuard bgrWarped, bgrRef, matched, weights;
   for (ImageGuard* image : {&bgrWarped, &bgrRef}) {
@@ -87,16 +85,15 @@ int RepairWarpByRefBGR(Image* warped, const Image* ref, const Image* mask, const
       },
       mask, static_cast<const Image*>(warped), matched.get());
   for (int i = 0; i < 4; ++i) QHDR_TRY(MaxFilter(weights.get()));
-  QHDR_TRY(ReduceOffsetMask(weights.get(), offX, offY, block));
+  QHDR_TRY(ReduceOffsetMask(weights.get(), motion));
   QHDR_TRY(GrowWeights(weights.get(), 0));
   BlendByWeight(warped, matched.get(), weights.get());
   return QHDR_OK;
 }
 
-int ReduceOffsetMask(Image* diff, const int32_t* offX, const int32_t* offY, int block) {
+int ReduceOffsetMask(Image* diff, const OffsetMap& motion) {
   constexpr int kEven = 16;  // how far a block's neighbours may drift apart
-  const int columns = OffsetMapSize(diff->width, block);
-  const int rows = OffsetMapSize(diff->height, block);
+  const int columns = motion.columns(), rows = motion.rows(), block = motion.blockSize();
   Scratch<uint8_t> keep(static_cast<size_t>(columns) * rows);
   if (!keep) return QHDR_ERR_NO_MEMORY;
   bool uneven = false;
@@ -106,7 +103,7 @@ int ReduceOffsetMask(Image* diff, const int32_t* offX, const int32_t* offY, int 
       const int left = i * columns + std::max(j - 1, 0);
       const int right = i * columns + std::min(j + 1, columns - 1);
       int drift = 0;
-      for (const int32_t* off : {offX, offY}) {
+      for (const int32_t* off : {motion.x(), motion.y()}) {
         drift += std::abs(off[up + j] - off[down + j]) + std::abs(off[left] - off[right]);
       }
       uneven = uneven || drift > kEven;

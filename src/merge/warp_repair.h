@@ -1,28 +1,28 @@
 // Repairs what dense motion got wrong. Frames are crops of one ghost rectangle, 0x801
-// or 0x802 with even sides; masks are gray crops of the same size. Offset maps hold
-// one value a block, as CalcMotionField writes them.
+// or 0x802 with even sides; masks are gray crops and
+// offset maps of the same size.
 #pragma once
 
 #include <cstdint>
 
 #include "image/image.h"
+#include "registration/offset_map.h"
 
 // Pulls a warped crop back to the reference where the two differ inside the mask
 // and the motion around is uneven. The histograms are those of whole frames.
 // Returns 0, 4 or the code of a failed step.
 [[nodiscard]] int RepairWarpByRef(Image* warped, const Image* ref, const Image* mask,
-                                  const int32_t* offX, const int32_t* offY, int block,
-                                  const uint32_t histWarped[256], const uint32_t histRef[256]);
+                                  const OffsetMap& motion, const uint32_t histWarped[256],
+                                  const uint32_t histRef[256]);
 
 // The same with the reference brought to the crop's colours first. Without memory
 // for that it changes nothing and returns 0.
 [[nodiscard]] int RepairWarpByRefBGR(Image* warped, const Image* ref, const Image* mask,
-                                     const int32_t* offX, const int32_t* offY, int block);
+                                     const OffsetMap& motion);
 
 // Weakens differences below 32 (gray, in place) where the motion is even. Returns
 // 0 or 4.
-[[nodiscard]] int ReduceOffsetMask(Image* diff, const int32_t* offX, const int32_t* offY,
-                                   int block);
+[[nodiscard]] int ReduceOffsetMask(Image* diff, const OffsetMap& motion);
 
 // The final blend of a ghost on dark ground.
 //   a     normal exposure

@@ -6,7 +6,6 @@
 #include "image/row_bands.h"
 #include "registration/patch_flow_regularise.h"
 #include "registration/patch_flow_search.h"
-#include "registration/transform.h"
 
 namespace {
 
@@ -45,13 +44,14 @@ void ClearOuterRing(FlowGrid* flow) {
 
 }  // namespace
 
-int CalcMotionField(const Image* ref, const Image* cur, int32_t* offX, int32_t* offY, int blockSize,
-                    int, const Rect* rect, int levels, int finestLevel, int margin) {
+int CalcMotionField(const Image* ref, const Image* cur, OffsetMap* map, const Rect* rect,
+                    int levels, int finestLevel, int margin) {
   const Rect area = rect ? *rect : Rect{0, 0, ref->width, ref->height};
   const int width = Width(area);
   const int height = Height(area);
   if (width < 1 || height < 1) return QHDR_ERR_INVALID_PARAM;
-  if (finestLevel < 0 || finestLevel > kMaxFlowLevel || blockSize != kPatchSide << finestLevel) {
+  if (finestLevel < 0 || finestLevel > kMaxFlowLevel ||
+      map->blockSize() != kPatchSide << finestLevel) {
     return QHDR_ERR_UNSUPPORTED;
   }
   // By default the coarsest level's shorter side has 32 to 63 samples.
@@ -92,7 +92,6 @@ int CalcMotionField(const Image* ref, const Image* cur, int32_t* offX, int32_t* 
   }
   FlowGrid& finest = pictures[finestLevel].flow;
   QHDR_TRY(MedianFlow3x3(&finest, 2));
-  WriteOffsetMaps(finest, static_cast<float>(1 << finestLevel), OffsetMapSize(width, blockSize),
-                  OffsetMapSize(height, blockSize), offX, offY);
+  WriteOffsetMap(finest, static_cast<float>(1 << finestLevel), map);
   return QHDR_OK;
 }

@@ -7,21 +7,20 @@
 
 #include "image/format.h"
 #include "image/row_bands.h"
-#include "registration/transform.h"
 
 namespace {
 
 constexpr int kRowsPerBand = 64;
 
-// A frame's block offset map.
-struct OffsetMap {
-  OffsetMap(const Image& frame, const int32_t* x, const int32_t* y, int size)
-      : offX(x),
-        offY(y),
-        columns(OffsetMapSize(frame.width, size)),
-        rows(OffsetMapSize(frame.height, size)),
-        blockSize(size),
-        shift(std::countr_zero(static_cast<unsigned>(size))) {}
+// An offset map, and where its blocks lie.
+struct Blocks {
+  explicit Blocks(const OffsetMap& map)
+      : offX(map.x()),
+        offY(map.y()),
+        columns(map.columns()),
+        rows(map.rows()),
+        blockSize(map.blockSize()),
+        shift(std::countr_zero(static_cast<unsigned>(blockSize))) {}
 
   // The last block whose centre is not behind a coordinate; -1 before the first.
   int BlockBefore(int position) const { return (position - blockSize / 2) >> shift; }
@@ -36,7 +35,7 @@ struct OffsetMap {
 
 // A row's place between the centres of two rows of blocks.
 struct RowPlace {
-  RowPlace(const OffsetMap& map, int row)
+  RowPlace(const Blocks& map, int row)
       : y(row), above(map.BlockBefore(row)), fraction(map.BehindCentre(row)) {
     below = std::min(above + 1, map.rows - 1) * map.columns;
     above = std::max(above, 0) * map.columns;
@@ -65,7 +64,7 @@ struct Run {
 };
 
 // The luma run that starts at x.
-inline Run LumaRun(const OffsetMap& map, const Image& src, const RowPlace& row, int x, int right) {
+inline Run LumaRun(const Blocks& map, const Image& src, const RowPlace& row, int x, int right) {
   Run run;
   run.x = x;
   run.fraction = map.BehindCentre(x);
@@ -146,7 +145,7 @@ void WarpRun(const Image& src, const Image& dst, int plane, int y, const Run& ru
 }
 
 template <typename Sample>
-void WarpRow(const Image& src, const Image& dst, const OffsetMap& map, const Rect& rect, int y) {
+void WarpRow(const Image& src, const Image& dst, const Blocks& map, const Rect& rect, int y) {
   const RowPlace row(map, y);
   const bool hasChroma = y % 2 == 0 && y / 2 < src.height / 2;
   for (int x = rect.left; x < rect.right;) {
@@ -163,7 +162,7 @@ void WarpRow(const Image& src, const Image& dst, const OffsetMap& map, const Rec
 }
 
 // Copies the rows of src that the rectangle is made from.
-int CopySourceRows(const Image& src, const OffsetMap& map, const Rect& rect, Image* copy) {
+int CopySourceRows(const Image& src, const Blocks& map, const Rect& rect, Image* copy) {
   const RowPlace top(map, rect.top), bottom(map, rect.bottom - 1);
   const auto [least, most] =
       std::minmax_element(map.offY + top.above, map.offY + bottom.below + map.columns);
@@ -184,26 +183,26 @@ int CopySourceRows(const Image& src, const OffsetMap& map, const Rect& rect, Ima
 
 }  // namespace
 
-int WarpByMotionField(Image* src, Image* dst, const int32_t* offX, const int32_t* offY,
-                      int blockSize, const Rect* rect) {
+int WarpByMotionField(Image* src, Image* dst, const OffsetMap& map, const Rect* rect) {
+  const int blockSize = map.blockSize();
   const bool isPowerOfTwo = std::has_single_bit(static_cast<unsigned>(blockSize));
   if (!isPowerOfTwo || blockSize < 1 || blockSize > 256) return QHDR_ERR_UNSUPPORTED;
   if (!IsWorkFrame(src->format)) return QHDR_OK;
   const Rect area = rect ? *rect : Rect{0, 0, src->width, src->height};
   if (IsEmpty(area)) return QHDR_OK;
 
-  const OffsetMap map(*src, offX, offY, blockSize);
+  const Blocks blocks(map);
   ImageGuard copy;
   const Image* from = src;
   if (!dst || dst->plane[0] == src->plane[0]) {
     QHDR_TRY(CreateImage(copy.out(), src->width, src->height, src->format));
-    QHDR_TRY(CopySourceRows(*src, map, area, copy.get()));
+    QHDR_TRY(CopySourceRows(*src, blocks, area, copy.get()));
     from = copy.get();
     dst = src;
   }
   const auto warpRow = IsTenBitFrame(src->format) ? WarpRow<int16_t> : WarpRow<uint8_t>;
   ForRowBands(Height(area), kRowsPerBand, [&](int top, int bottom) {
-    for (int y = top; y < bottom; ++y) warpRow(*from, *dst, map, area, area.top + y);
+    for (int y = top; y < bottom; ++y) warpRow(*from, *dst, blocks, area, area.top + y);
   });
   return QHDR_OK;
 }

@@ -7,7 +7,6 @@
 #include "registration/patch_flow_plain.h"
 #include "registration/patch_flow_regularise.h"
 #include "registration/patch_flow_search.h"
-#include "registration/transform.h"
 
 namespace {
 
@@ -100,20 +99,16 @@ int PatchFlowLevels(FlowLevels& levels, int count, bool robust) {
 }  // namespace
 
 int LocalAlignTask(const Image* ref, const Image* frame, LumaStatistics ofRef,
-                   LumaStatistics ofFrame, int32_t* offX, int32_t* offY) {
-  // The maps may hold the motion that the frame was already warped by.
-  const size_t blocks = size_t(OffsetMapSize(ref->width)) * OffsetMapSize(ref->height);
-  std::fill_n(offX, blocks, 0);
-  std::fill_n(offY, blocks, 0);
+                   LumaStatistics ofFrame, OffsetMap* map) {
+  map->Fill(0, 0);  // it may hold the motion that the frame was already warped by
 
   ImageGuard matched;
   QHDR_TRY(MatchPairBrightness(&ref, &frame, ofRef, ofFrame, matched.out()));
-  return CalcPatchFlow(ref, frame, offX, offY, kBlockSize, 1, 7);
+  return CalcPatchFlow(ref, frame, map, 1, 7);
 }
 
-int CalcPatchFlow(const Image* ref, const Image* cur, int32_t* offX, int32_t* offY, int blockSize,
-                  int robust, int levels) {
-  if (blockSize != kBlockSize) return QHDR_ERR_UNSUPPORTED;
+int CalcPatchFlow(const Image* ref, const Image* cur, OffsetMap* map, int robust, int levels) {
+  if (map->blockSize() != kBlockSize) return QHDR_ERR_UNSUPPORTED;
   const int count =
       UsableLevels(ref->width, ref->height, std::clamp(levels, kFewestLevels, kMaxFlowLevel));
   if (count < kFewestLevels) return QHDR_ERR_UNSUPPORTED;
@@ -124,7 +119,6 @@ int CalcPatchFlow(const Image* ref, const Image* cur, int32_t* offX, int32_t* of
   FlowLevels pictures;
   QHDR_TRY(BuildLevels(LumaOf(*ref), current, count, pictures));
   QHDR_TRY(PatchFlowLevels(pictures, count, robust != 0));
-  WriteOffsetMaps(pictures[1].flow, 2, OffsetMapSize(ref->width), OffsetMapSize(ref->height), offX,
-                  offY);
+  WriteOffsetMap(pictures[1].flow, 2, map);
   return QHDR_OK;
 }

@@ -106,15 +106,14 @@ void UpsampleFlow2x(const FlowGrid& coarse, FlowGrid* fine) {
   }
 }
 
-void WriteOffsetMaps(const FlowGrid& grid, float scale, int columns, int rows, int32_t* offX,
-                     int32_t* offY) {
+void WriteOffsetMap(const FlowGrid& grid, float scale, OffsetMap* map) {
   const int width = grid.width();
   const int height = grid.height();
   const Rect written = {0, 0, width, height};
-  const auto write = [&](const float* flow, int32_t* map) {
-    FloatMapToInt(flow, width, height, width, map, columns, scale);
-    ReplicateOutsideRect(map, columns, rows, columns, &written);
+  const auto write = [&](const float* flow, int32_t* offsets) {
+    FloatMapToInt(flow, width, height, width, offsets, map->columns(), scale);
+    ReplicateOutsideRect(offsets, map->columns(), map->rows(), map->columns(), &written);
   };
-  write(grid.x(), offX);
-  write(grid.y(), offY);
+  write(grid.x(), map->x());
+  write(grid.y(), map->y());
 }

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "platform/memory.h"
+#include "registration/offset_map.h"
 
 // Where a patch lies in the other picture, relative to its own place, in samples.
 struct Flow {
@@ -57,8 +58,6 @@ void SmoothFlowBySimilarity(FlowGrid* grid, float reach);
 // Hands the flows of a picture down to the picture twice as large.
 void UpsampleFlow2x(const FlowGrid& coarse, FlowGrid* fine);
 
-// Writes the flows, multiplied by `scale` and rounded, into a pair of maps of
-// columns x rows values, at least as large as the grid. Its last row and column are
-// repeated up to the maps' ends.
-void WriteOffsetMaps(const FlowGrid& grid, float scale, int columns, int rows, int32_t* offX,
-                     int32_t* offY);
+// Writes the flows, multiplied by `scale` and rounded, into a map at least as large as the
+// grid. Its last row and column are repeated up to the map's ends.
+void WriteOffsetMap(const FlowGrid& grid, float scale, OffsetMap* map);

@@ -41,12 +41,14 @@ GlobalTransform Chain(const GlobalTransform& first, const GlobalTransform& secon
   return chained;
 }
 
-void TransformToBlockOffsets(const GlobalTransform& transform, int32_t* offX, int32_t* offY,
-                             int columns, int rows, int blockSize) {
+void TransformToBlockOffsets(const GlobalTransform& transform, OffsetMap* map) {
   constexpr double kSmallestDepth = 1e-10;
-  for (int row = 0; row < rows; ++row) {
+  const int blockSize = map->blockSize();
+  int32_t* offX = map->x();
+  int32_t* offY = map->y();
+  for (int row = 0; row < map->rows(); ++row) {
     const double y = row * blockSize + blockSize / 2;
-    for (int column = 0; column < columns; ++column) {
+    for (int column = 0; column < map->columns(); ++column) {
       const double x = column * blockSize + blockSize / 2;
       double depth = transform.Depth(x, y);
       if (std::abs(depth) < kSmallestDepth) depth = kSmallestDepth;

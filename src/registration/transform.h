@@ -1,13 +1,7 @@
-// Motion between two frames: one transform for the whole frame, or a map with one
-// offset for each block.
-//
-// A block offset map is a pair of planes, offX and offY, for square blocks (16
-// pixels a side nearly everywhere). The values of block (column, row) say how far
-// from the block's centre in the reference its content lies in the frame, in whole
-// pixels: a warp fills reference pixel q from the frame's pixel q + offset.
+// The motion of a frame as a whole.
 #pragma once
 
-#include <cstdint>
+#include "registration/offset_map.h"
 
 // Maps a point of the reference to the point of the frame that shows the same
 // thing:
@@ -38,14 +32,6 @@ GlobalTransform ScaleUpTransform(const GlobalTransform& transform, int factor);
 // Maps as `first` does, and on from there as `second` does.
 GlobalTransform Chain(const GlobalTransform& first, const GlobalTransform& second);
 
-// Columns of the block offset map of a frame `pixels` wide, or rows for its
-// height: always even, so up to two blocks more than the frame holds. A map's rows
-// follow each other without padding.
-constexpr int OffsetMapSize(int pixels, int blockSize = 16) {
-  return ((pixels + blockSize - 1) / blockSize + 1) & ~1;
-}
-
 // Writes the offsets of all block centres under the transform, rounded half away
 // from zero.
-void TransformToBlockOffsets(const GlobalTransform& transform, int32_t* offX, int32_t* offY,
-                             int columns, int rows, int blockSize);
+void TransformToBlockOffsets(const GlobalTransform& transform, OffsetMap* map);

@@ -1,6 +1,7 @@
 #include "gpu/gpu_warp.h"
 #include "gpu_fixture.h"
 #include "registration/motion_warp.h"
+#include "support/test_offsets.h"
 
 namespace {
 
@@ -11,18 +12,14 @@ constexpr int kWidth = 70, kHeight = 46;
 
 TEST_P(Warp, EqualsTheHosts) {
   for (const int block : {4, 16, 64}) {
-    std::vector<int32_t> offX((kWidth / block + 2) * (kHeight / block + 2)), offY(offX.size());
-    Noise noise(block);
-    for (int32_t& offset : offX) offset = noise.Below(41) - 20;
-    for (int32_t& offset : offY) offset = noise.Below(41) - 20;
+    TestOffsets offsets(kWidth, kHeight, block);
+    offsets.Scatter(block, 20);
     for (const bool inPlace : {false, true}) {
       TestImage frame(kWidth, kHeight, QVL_PAF_NV21), warped(kWidth, kHeight, QVL_PAF_NV21);
       frame.FillNoise(block, 256);
       GpuFrame source = Frame(frame), target = Work(warped);
-      ASSERT_EQ(0, WarpByMotionField(frame.get(), warped.get(), offX.data(), offY.data(), block,
-                                     nullptr));
-      ASSERT_EQ(0, GpuWarpByMotionField(handle, source, inPlace ? nullptr : target.get(),
-                                        offX.data(), offY.data(), block));
+      ASSERT_EQ(0, WarpByMotionField(frame.get(), warped.get(), offsets, nullptr));
+      ASSERT_EQ(0, GpuWarpByMotionField(handle, source, inPlace ? nullptr : target.get(), offsets));
       EXPECT_TRUE(SameImages(warped, source)) << "blocks of " << block;
       if (!inPlace) {
         EXPECT_TRUE(SameImages(warped, target)) << "blocks of " << block;
@@ -32,16 +29,16 @@ TEST_P(Warp, EqualsTheHosts) {
 }
 
 TEST_P(Warp, RefusesWhatItCannotTake) {
-  const int32_t offsets[16] = {};
+  const TestOffsets offsets(32, 16);
   TestImage frame(32, 16, QVL_PAF_NV12), deep(32, 16, QVL_PAF_P010_LSB),
       small(30, 16, QVL_PAF_NV12);
   frame.FillNoise(1, 256);
   GpuFrame source = Frame(frame), deepSource = Work(deep), target = Work(small);
-  for (const int block : {0, -16, 24, 512}) {
-    EXPECT_EQ(3, GpuWarpByMotionField(handle, source, nullptr, offsets, offsets, block));
+  for (const int block : {24, 512}) {
+    EXPECT_EQ(3, GpuWarpByMotionField(handle, source, nullptr, TestOffsets(32, 16, block)));
   }
-  EXPECT_EQ(3, GpuWarpByMotionField(handle, deepSource, nullptr, offsets, offsets, 16));
-  EXPECT_EQ(-99, GpuWarpByMotionField(handle, source, target.get(), offsets, offsets, 16));
+  EXPECT_EQ(3, GpuWarpByMotionField(handle, deepSource, nullptr, offsets));
+  EXPECT_EQ(-99, GpuWarpByMotionField(handle, source, target.get(), offsets));
   EXPECT_TRUE(SameImages(frame, source));
 }
 

@@ -11,7 +11,7 @@
 #include "merge/region_blend.h"
 #include "merge/warp_repair.h"
 #include "platform/memory_testing.h"
-#include "registration/transform.h"
+#include "support/test_offsets.h"
 #include "support/test_plane.h"
 
 namespace {
@@ -43,8 +43,7 @@ struct Images {
   PairGhosts ghosts;
   uint32_t hist[256];
   uint8_t lut[256] = {};
-  std::vector<int32_t> offsets =
-      std::vector<int32_t>(OffsetMapSize(kWidth) * OffsetMapSize(kHeight));
+  TestOffsets offsets{kWidth, kHeight};
 };
 
 const struct {
@@ -82,13 +81,11 @@ const struct {
      }},
     {"RepairWarpByRef",
      [](Images& i) {
-       return RepairWarpByRef(i.dark.get(), i.frame.get(), i.mask.get(), i.offsets.data(),
-                              i.offsets.data(), 16, i.hist, i.hist);
+       return RepairWarpByRef(i.dark.get(), i.frame.get(), i.mask.get(), i.offsets, i.hist, i.hist);
      }},
     {"RepairWarpByRefBGR",
      [](Images& i) {
-       return RepairWarpByRefBGR(i.dark.get(), i.frame.get(), i.mask.get(), i.offsets.data(),
-                                 i.offsets.data(), 16);
+       return RepairWarpByRefBGR(i.dark.get(), i.frame.get(), i.mask.get(), i.offsets);
      }},
     {"FillHiddenLights",
      [](Images& i) {

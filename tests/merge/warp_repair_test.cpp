@@ -1,19 +1,17 @@
 #include "merge/warp_repair.h"
 
-#include <vector>
-
-#include "registration/transform.h"
+#include "support/test_offsets.h"
 #include "support/test_plane.h"
 
 namespace {
 
-constexpr int kSide = 96, kBlock = 16, kColumns = OffsetMapSize(kSide);
+constexpr int kSide = 96;
 
-struct Motion {
-  std::vector<int32_t> x = std::vector<int32_t>(kColumns * kColumns, 3), y = x;
+struct Motion : TestOffsets {
+  Motion() : TestOffsets(kSide, kSide, 16, 3, 3) {}
   // The four blocks beside this one see a step of that size.
   Motion& Jump(int column, int row, int size) {
-    x[row * kColumns + column] += size;
+    x()[row * columns() + column] += size;
     return *this;
   }
 };
@@ -30,7 +28,7 @@ TEST(ReduceOffsetMask, KeepsSmallDifferencesNearUnevenMotionOnly) {
     diff.Fill([&](int, int, int) { return c.difference; });
     Motion motion;
     motion.Jump(1, 1, c.jump).Jump(4, 4, 2);
-    ASSERT_EQ(ReduceOffsetMask(diff.get(), motion.x.data(), motion.y.data(), kBlock), QHDR_OK);
+    ASSERT_EQ(ReduceOffsetMask(diff.get(), motion), QHDR_OK);
     EXPECT_EQ(diff.bytes(0).at(20, 20), c.near);
     EXPECT_EQ(diff.bytes(0).at(90, 90), c.far);
   }
@@ -67,10 +65,8 @@ TEST_F(WarpRepair, BringsTornPlacesBackToTheReference) {
       Motion motion;
       motion.Jump(3, 3, 40);
       const int result =
-          byColor ? RepairWarpByRefBGR(image.get(), ref_.get(), mask_.get(), motion.x.data(),
-                                       motion.y.data(), kBlock)
-                  : RepairWarpByRef(image.get(), ref_.get(), mask_.get(), motion.x.data(),
-                                    motion.y.data(), kBlock, hist_, hist_);
+          byColor ? RepairWarpByRefBGR(image.get(), ref_.get(), mask_.get(), motion)
+                  : RepairWarpByRef(image.get(), ref_.get(), mask_.get(), motion, hist_, hist_);
       ASSERT_EQ(result, QHDR_OK);
       if (masked) {
         const int tolerance = byColor ? 25 : 1;  // recolouring follows the torn frame
@@ -89,9 +85,7 @@ TEST_F(WarpRepair, TrustsEvenMotion) {
   TestImage image(kSide, kSide, QVL_PAF_NV12);
   ASSERT_EQ(CopyImage(image.get(), warped_.get()), QHDR_OK);
   Motion motion;
-  ASSERT_EQ(RepairWarpByRef(image.get(), ref_.get(), mask_.get(), motion.x.data(), motion.y.data(),
-                            kBlock, hist_, hist_),
-            QHDR_OK);
+  ASSERT_EQ(RepairWarpByRef(image.get(), ref_.get(), mask_.get(), motion, hist_, hist_), QHDR_OK);
   EXPECT_TRUE(SameImages(warped_, image));
 }
 

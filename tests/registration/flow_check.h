@@ -5,10 +5,9 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
-#include <vector>
 
 #include "platform/memory_testing.h"
-#include "registration/transform.h"
+#include "support/test_offsets.h"
 #include "support/test_plane.h"
 
 // A smooth random texture with detail of all sizes down to 12 samples. Coordinates
@@ -38,54 +37,50 @@ inline void DrawTexture(TestImage* image, int dx, int dy) {
       [=](int plane, int x, int y) { return plane == 0 ? TextureAt(x - dx, y - dy) : 128; });
 }
 
-// A block offset map for the result, filled with kUntouched.
-struct OffsetMaps {
+// An offset map for the result, filled with kUntouched.
+struct ResultMap : TestOffsets {
   static constexpr int kUntouched = -12345;
 
-  OffsetMaps(int width, int height, int blockSize = 16)
-      : columns(OffsetMapSize(width, blockSize)),
-        rows(OffsetMapSize(height, blockSize)),
-        x(columns * rows, kUntouched),
-        y(columns * rows, kUntouched) {}
-  bool operator==(const OffsetMaps&) const = default;
+  ResultMap(int width, int height, int blockSize = 16)
+      : TestOffsets(width, height, blockSize, kUntouched, kUntouched) {}
 
-  int64_t Count(int value) const {
-    return std::count(x.begin(), x.end(), value) + std::count(y.begin(), y.end(), value);
+  int64_t Count(int value) {
+    return std::ranges::count(xs(), value) + std::ranges::count(ys(), value);
   }
-  bool AllEqual(int value) const { return Count(value) == 2 * columns * rows; }
+  bool AllEqual(int value) { return Count(value) == static_cast<int64_t>(2 * count()); }
+  bool Equals(ResultMap& other) {
+    return std::ranges::equal(xs(), other.xs()) && std::ranges::equal(ys(), other.ys());
+  }
 
   // The share of the blocks, the outer ring left out, that are within 1 pixel.
   double ShareNear(int dx, int dy) const {
     int near = 0;
-    for (int row = 1; row < rows - 1; ++row) {
-      for (int column = 1; column < columns - 1; ++column) {
-        const int block = row * columns + column;
-        near += std::abs(x[block] - dx) <= 1 && std::abs(y[block] - dy) <= 1;
+    for (int row = 1; row < rows() - 1; ++row) {
+      for (int column = 1; column < columns() - 1; ++column) {
+        const int block = row * columns() + column;
+        near += std::abs(x()[block] - dx) <= 1 && std::abs(y()[block] - dy) <= 1;
       }
     }
-    return static_cast<double>(near) / ((rows - 2) * (columns - 2));
+    return static_cast<double>(near) / ((rows() - 2) * (columns() - 2));
   }
-
-  int columns, rows;
-  std::vector<int32_t> x, y;
 };
 
 // Runs an alignment again and again, each time with another allocation failing. It must
 // return QHDR_ERR_NO_MEMORY with all offsets at `left`, and leak nothing.
 template <typename Align>
 void ExpectCleanAllocationFailures(int width, int height, int left, Align align) {
-  const int64_t blocks = LiveBlockCount();
   int failures = 0;
   for (int n = 1;; ++n) {
-    OffsetMaps maps(width, height);
+    ResultMap map(width, height);
+    const int64_t blocks = LiveBlockCount();
     FailAllocation(n);
-    const int code = align(&maps);
+    const int code = align(&map);
     const bool struck = !FailAllocation(0);
     ASSERT_EQ(LiveBlockCount(), blocks);
     if (!struck) break;
     ++failures;
     ASSERT_EQ(code, QHDR_ERR_NO_MEMORY);
-    ASSERT_TRUE(maps.AllEqual(left));
+    ASSERT_TRUE(map.AllEqual(left));
   }
   EXPECT_GT(failures, 10);
 }

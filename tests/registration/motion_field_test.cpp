@@ -23,12 +23,11 @@ TEST(MotionField, FindsTheMotionInsideARectangle) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     const int blockSize = 8 << c.finestLevel;
-    OffsetMaps maps(Width(c.rect), Height(c.rect), blockSize);
-    ASSERT_EQ(CalcMotionField(reference.get(), moved.get(), maps.x.data(), maps.y.data(), blockSize,
-                              1, &c.rect, 0, c.finestLevel, 16),
+    ResultMap map(Width(c.rect), Height(c.rect), blockSize);
+    ASSERT_EQ(CalcMotionField(reference.get(), moved.get(), &map, &c.rect, 0, c.finestLevel, 16),
               QHDR_OK);
-    EXPECT_GT(maps.ShareNear(5, -3), 0.95);
-    EXPECT_EQ(maps.Count(OffsetMaps::kUntouched), 0);
+    EXPECT_GT(map.ShareNear(5, -3), 0.95);
+    EXPECT_EQ(map.Count(ResultMap::kUntouched), 0);
   }
 }
 
@@ -37,29 +36,28 @@ TEST(MotionField, ReadsRectanglesThatLeaveTheFrame) {
   TestImage frame(100, 70, QVL_PAF_GRAY);
   frame.Fill([](int, int, int) { return 90; });
   for (const Rect& rect : {Rect{-40, -30, 60, 50}, {60, 40, 180, 120}, {300, -200, 380, -90}}) {
-    OffsetMaps maps(Width(rect), Height(rect));
-    EXPECT_EQ(CalcMotionField(frame.get(), frame.get(), maps.x.data(), maps.y.data(), 16, 1, &rect,
-                              0, 1, 16),
-              QHDR_OK);
-    EXPECT_TRUE(maps.AllEqual(0));
+    ResultMap map(Width(rect), Height(rect));
+    EXPECT_EQ(CalcMotionField(frame.get(), frame.get(), &map, &rect, 0, 1, 16), QHDR_OK);
+    EXPECT_TRUE(map.AllEqual(0));
   }
 }
 
 TEST(MotionField, FailsWithTheMapsUntouched) {
   TestImage frame(160, 140, QVL_PAF_GRAY);
   DrawTexture(&frame, 0, 0);
-  const auto align = [&](OffsetMaps* maps, int blockSize, const Rect* rect) {
-    return CalcMotionField(frame.get(), frame.get(), maps->x.data(), maps->y.data(), blockSize, 1,
-                           rect, 0, 1, 16);
+  const auto align = [&](ResultMap* map, const Rect* rect) {
+    return CalcMotionField(frame.get(), frame.get(), map, rect, 0, 1, 16);
   };
   const Rect empty = {20, 20, 20, 90};
-  OffsetMaps maps(160, 140);
-  EXPECT_EQ(align(&maps, 32, nullptr), QHDR_ERR_UNSUPPORTED);
-  EXPECT_EQ(align(&maps, 16, &empty), QHDR_ERR_INVALID_PARAM);
-  EXPECT_TRUE(maps.AllEqual(OffsetMaps::kUntouched));
+  ResultMap map(160, 140);
+  ResultMap coarse(160, 140, 32);
+  EXPECT_EQ(align(&coarse, nullptr), QHDR_ERR_UNSUPPORTED);
+  EXPECT_TRUE(coarse.AllEqual(ResultMap::kUntouched));
+  EXPECT_EQ(align(&map, &empty), QHDR_ERR_INVALID_PARAM);
+  EXPECT_TRUE(map.AllEqual(ResultMap::kUntouched));
 
-  ExpectCleanAllocationFailures(160, 140, OffsetMaps::kUntouched,
-                                [&](OffsetMaps* maps) { return align(maps, 16, nullptr); });
+  ExpectCleanAllocationFailures(160, 140, ResultMap::kUntouched,
+                                [&](ResultMap* map) { return align(map, nullptr); });
 }
 
 }  // namespace

@@ -1,32 +1,16 @@
 #include "registration/motion_warp.h"
 
 #include <cstring>
-#include <vector>
 
 #include "platform/memory_testing.h"
 #include "platform/workers.h"
-#include "registration/transform.h"
+#include "support/test_offsets.h"
 #include "support/test_plane.h"
 
 namespace {
 
 constexpr int kWidth = 134;
 constexpr int kHeight = 90;
-
-struct Offsets {
-  Offsets(int width, int height, int blockSize)
-      : columns(OffsetMapSize(width, blockSize)),
-        rows(OffsetMapSize(height, blockSize)),
-        x(columns * rows),
-        y(columns * rows) {}
-  Offsets& Fill(int dx, int dy) {
-    std::fill(x.begin(), x.end(), dx);
-    std::fill(y.begin(), y.end(), dy);
-    return *this;
-  }
-  int columns, rows;
-  std::vector<int32_t> x, y;
-};
 
 int SampleLimit(uint32_t format) { return format == QVL_PAF_P010_LSB ? 1024 : 256; }
 
@@ -50,10 +34,8 @@ TEST_P(WarpByMotionFieldTest, CopiesWhatStands) {
   for (int odd : {0, 1}) {
     TestImage src(kWidth + odd, kHeight + odd, format), dst(kWidth + odd, kHeight + odd, format);
     src.FillNoise(1, SampleLimit(format));
-    const Offsets still(src->width, src->height, blockSize);
-    ASSERT_EQ(
-        WarpByMotionField(src.get(), dst.get(), still.x.data(), still.y.data(), blockSize, nullptr),
-        QHDR_OK);
+    const TestOffsets still(src->width, src->height, blockSize);
+    ASSERT_EQ(WarpByMotionField(src.get(), dst.get(), still, nullptr), QHDR_OK);
     EXPECT_TRUE(SameImages(src, dst));
   }
 }
@@ -65,14 +47,10 @@ TEST_P(WarpByMotionFieldTest, BlendsBetweenCentres) {
   const int blockSize = GetParam().blockSize;
   TestImage src(kWidth, kHeight, format), dst(kWidth, kHeight, format);
   src.FillNoise(2, SampleLimit(format));
-  Offsets offsets(kWidth, kHeight, blockSize);
-  Noise noise(3);
-  for (int32_t& offset : offsets.x) offset = noise.Below(9) - 4;
-  for (int32_t& offset : offsets.y) offset = noise.Below(9) - 4;
+  TestOffsets offsets(kWidth, kHeight, blockSize);
+  offsets.Scatter(3, 4);
   const Rect rect = {20, 10, 110, 80};
-  ASSERT_EQ(
-      WarpByMotionField(src.get(), dst.get(), offsets.x.data(), offsets.y.data(), blockSize, &rect),
-      QHDR_OK);
+  ASSERT_EQ(WarpByMotionField(src.get(), dst.get(), offsets, &rect), QHDR_OK);
 
   const int half = blockSize / 2;
   const auto expected = [&](int plane, int x, int y) {
@@ -84,9 +62,9 @@ TEST_P(WarpByMotionFieldTest, BlendsBetweenCentres) {
     int64_t sum = int64_t{blockSize} * blockSize / 2;
     for (int j = 0; j < 2; ++j) {
       for (int i = 0; i < 2; ++i) {
-        const int block = std::clamp(row + j, 0, offsets.rows - 1) * offsets.columns +
-                          std::clamp(column + i, 0, offsets.columns - 1);
-        const int dx = offsets.x[block], dy = offsets.y[block];
+        const int block = std::clamp(row + j, 0, offsets.rows() - 1) * offsets.columns() +
+                          std::clamp(column + i, 0, offsets.columns() - 1);
+        const int dx = offsets.x()[block], dy = offsets.y()[block];
         const int sample = plane ? SampleAt(src, 1, ((lumaX + dx) & ~1) + x % 2, (lumaY + dy) / 2)
                                  : SampleAt(src, 0, x + dx, y + dy);
         sum += int64_t{sample} * (i ? fx : blockSize - fx) * (j ? fy : blockSize - fy);
@@ -122,10 +100,8 @@ INSTANTIATE_TEST_SUITE_P(, WarpByMotionFieldTest,
 TEST(WarpByMotionField, MovesWholeRunsBackInside) {
   TestImage src(40, 34, QVL_PAF_NV12), dst(40, 34, QVL_PAF_NV12);
   src.Fill([](int plane, int x, int y) { return plane ? 10 + x : x + 5 * y; });
-  const Offsets offsets = Offsets(40, 34, 16).Fill(-6, -3);
-  ASSERT_EQ(
-      WarpByMotionField(src.get(), dst.get(), offsets.x.data(), offsets.y.data(), 16, nullptr),
-      QHDR_OK);
+  const TestOffsets offsets(40, 34, 16, -6, -3);
+  ASSERT_EQ(WarpByMotionField(src.get(), dst.get(), offsets, nullptr), QHDR_OK);
   // Runs start at the block centres 8 and 24.
   const int columns[] = {0, 1, 2, 3, 4, 5, 6, 7, 2, 3};
   for (int x = 0; x < 10; ++x) EXPECT_EQ(dst.bytes(0).at(x, 10), columns[x] + 5 * 7) << x;
@@ -137,10 +113,9 @@ TEST(WarpByMotionField, MovesWholeRunsBackInside) {
     TestImage from(40 + odd, 34 + odd, QVL_PAF_NV12), to(40 + odd, 34 + odd, QVL_PAF_NV12);
     from.FillNoise(4, 100);
     for (int far : {INT32_MIN, -7, 7, INT32_MAX}) {
-      Offsets wild = Offsets(from->width, from->height, 16).Fill(far, far);
-      wild.x[1] = wild.y[4] = 3;
-      ASSERT_EQ(WarpByMotionField(from.get(), to.get(), wild.x.data(), wild.y.data(), 16, nullptr),
-                QHDR_OK);
+      TestOffsets wild(from->width, from->height, 16, far, far);
+      wild.x()[1] = wild.y()[4] = 3;
+      ASSERT_EQ(WarpByMotionField(from.get(), to.get(), wild, nullptr), QHDR_OK);
       for (int plane : {0, 1}) {
         ASSERT_TRUE(to.bytes(plane).GuardsIntact());
         for (int y = 0; y < to.bytes(plane).height(); ++y) {
@@ -157,18 +132,12 @@ TEST(WarpByMotionField, WarpsInPlaceWithAnyNumberOfThreads) {
     TestImage inPlace(kWidth, 290, QVL_PAF_NV12), src(kWidth, 290, QVL_PAF_NV12),
         dst(kWidth, 290, QVL_PAF_NV12);
     for (TestImage* image : {&inPlace, &src, &dst}) image->FillNoise(6, 256);
-    Offsets offsets(kWidth, 290, 16);
-    Noise noise(7);
-    for (int32_t& offset : offsets.x) offset = noise.Below(60) - 30;
-    for (int32_t& offset : offsets.y) offset = noise.Below(60) - 30;
+    TestOffsets offsets(kWidth, 290);
+    offsets.Scatter(7, 30);
     SetWorkerCount(1);
-    ASSERT_EQ(
-        WarpByMotionField(src.get(), dst.get(), offsets.x.data(), offsets.y.data(), 16, &rect),
-        QHDR_OK);
+    ASSERT_EQ(WarpByMotionField(src.get(), dst.get(), offsets, &rect), QHDR_OK);
     SetWorkerCount(8);
-    ASSERT_EQ(
-        WarpByMotionField(inPlace.get(), nullptr, offsets.x.data(), offsets.y.data(), 16, &rect),
-        QHDR_OK);
+    ASSERT_EQ(WarpByMotionField(inPlace.get(), nullptr, offsets, &rect), QHDR_OK);
     SetWorkerCount(0);
     EXPECT_TRUE(SameImages(dst, inPlace));
   }
@@ -178,11 +147,10 @@ TEST(WarpByMotionField, WarpsInPlaceWithAnyNumberOfThreads) {
 TEST(WarpByMotionField, WarpsInPlaceFromAnOddLastRow) {
   TestImage inPlace(40, 35, QVL_PAF_NV12), src(40, 35, QVL_PAF_NV12), dst(40, 35, QVL_PAF_NV12);
   for (TestImage* image : {&inPlace, &src, &dst}) image->FillNoise(9, 256);
-  const Offsets offsets = Offsets(40, 35, 16).Fill(0, 50);
+  const TestOffsets offsets(40, 35, 16, 0, 50);
   for (Image* to : {dst.get(), inPlace.get()}) {
     Image* from = to == dst.get() ? src.get() : to;
-    ASSERT_EQ(WarpByMotionField(from, to, offsets.x.data(), offsets.y.data(), 16, nullptr),
-              QHDR_OK);
+    ASSERT_EQ(WarpByMotionField(from, to, offsets, nullptr), QHDR_OK);
   }
   EXPECT_TRUE(SameImages(dst, inPlace));
 }
@@ -192,16 +160,13 @@ TEST(WarpByMotionField, RefusesWithoutWriting) {
   TestImage image(kWidth, kHeight, QVL_PAF_NV12), copy(kWidth, kHeight, QVL_PAF_NV12);
   image.FillNoise(8, 256);
   copy.FillNoise(8, 256);
-  const Offsets offsets = Offsets(kWidth, kHeight, 1).Fill(5, 5);
-  const auto warp = [&](int blockSize) {
-    return WarpByMotionField(image.get(), nullptr, offsets.x.data(), offsets.y.data(), blockSize,
-                             nullptr);
-  };
-  for (int blockSize : {-16, 0, 3, 12, 512}) EXPECT_EQ(warp(blockSize), QHDR_ERR_UNSUPPORTED);
-  for (int failing : {1, 2}) {
+  const auto warp = [&](int blockSize, int failing = 0) {
+    const TestOffsets offsets(kWidth, kHeight, blockSize, 5, 5);
     FailAllocation(failing);
-    EXPECT_EQ(warp(16), QHDR_ERR_NO_MEMORY);
-  }
+    return WarpByMotionField(image.get(), nullptr, offsets, nullptr);
+  };
+  for (int blockSize : {3, 12, 512}) EXPECT_EQ(warp(blockSize), QHDR_ERR_UNSUPPORTED);
+  for (int failing : {1, 2}) EXPECT_EQ(warp(16, failing), QHDR_ERR_NO_MEMORY);
   image->format = QVL_PAF_GRAY;
   EXPECT_EQ(warp(16), QHDR_OK);
   image->format = QVL_PAF_NV12;

@@ -23,21 +23,20 @@ TEST(PatchFlow, FindsTheMotionOfATexture) {
     TestImage reference(c.width, c.height, QVL_PAF_GRAY), moved(c.width, c.height, QVL_PAF_GRAY);
     DrawTexture(&reference, 0, 0);
     DrawTexture(&moved, c.dx, c.dy);
-    const auto align = [&](TestImage& first, TestImage& second) {
-      OffsetMaps maps(c.width, c.height);
-      EXPECT_EQ(
-          CalcPatchFlow(first.get(), second.get(), maps.x.data(), maps.y.data(), 16, c.robust, 7),
-          QHDR_OK);
-      return maps;
+    ResultMap found(c.width, c.height), still(c.width, c.height), onOneThread(c.width, c.height);
+    const auto align = [&](TestImage& first, TestImage& second, ResultMap* map) {
+      return CalcPatchFlow(first.get(), second.get(), map, c.robust, 7);
     };
-    const OffsetMaps maps = align(reference, moved);
-    EXPECT_GT(maps.ShareNear(c.dx, c.dy), 0.95);
-    EXPECT_EQ(maps.Count(OffsetMaps::kUntouched), 0);
-    EXPECT_TRUE(align(moved, moved).AllEqual(0));
+    ASSERT_EQ(align(reference, moved, &found), QHDR_OK);
+    EXPECT_GT(found.ShareNear(c.dx, c.dy), 0.95);
+    EXPECT_EQ(found.Count(ResultMap::kUntouched), 0);
+    ASSERT_EQ(align(moved, moved, &still), QHDR_OK);
+    EXPECT_TRUE(still.AllEqual(0));
 
     SetWorkerCount(1);
-    EXPECT_EQ(align(reference, moved), maps) << "on one thread";
+    EXPECT_EQ(align(reference, moved, &onOneThread), QHDR_OK);
     SetWorkerCount(0);
+    EXPECT_TRUE(onOneThread.Equals(found));
   }
 }
 
@@ -46,11 +45,9 @@ TEST(PatchFlow, MapsBringTheFrameOntoTheReference) {
   TestImage reference(kWidth, kHeight, QVL_PAF_NV12), moved(kWidth, kHeight, QVL_PAF_NV12);
   DrawTexture(&reference, 0, 0);
   DrawTexture(&moved, 6, 4);
-  OffsetMaps maps(kWidth, kHeight);
-  ASSERT_EQ(CalcPatchFlow(reference.get(), moved.get(), maps.x.data(), maps.y.data(), 16, 1, 7),
-            QHDR_OK);
-  ASSERT_EQ(WarpByMotionField(moved.get(), nullptr, maps.x.data(), maps.y.data(), 16, nullptr),
-            QHDR_OK);
+  ResultMap map(kWidth, kHeight);
+  ASSERT_EQ(CalcPatchFlow(reference.get(), moved.get(), &map, 1, 7), QHDR_OK);
+  ASSERT_EQ(WarpByMotionField(moved.get(), nullptr, map, nullptr), QHDR_OK);
   int64_t error = 0;
   for (int y = 0; y < kHeight; ++y) {
     for (int x = 0; x < kWidth; ++x) {
@@ -62,15 +59,15 @@ TEST(PatchFlow, MapsBringTheFrameOntoTheReference) {
 
 TEST(PatchFlow, RefusesOtherBlocksAndTinyFrames) {
   TestImage frame(64, 64, QVL_PAF_GRAY), tiny(64, 28, QVL_PAF_GRAY);
-  OffsetMaps maps(64, 64);
-  const auto align = [&](TestImage& image, int blockSize) {
-    return CalcPatchFlow(image.get(), image.get(), maps.x.data(), maps.y.data(), blockSize, 1, 7);
+  const auto refuses = [](TestImage& image, int blockSize) {
+    ResultMap map(64, 64, blockSize);
+    return CalcPatchFlow(image.get(), image.get(), &map, 1, 7) == QHDR_ERR_UNSUPPORTED &&
+           map.AllEqual(ResultMap::kUntouched);
   };
-  EXPECT_EQ(align(frame, 8), QHDR_ERR_UNSUPPORTED);
-  EXPECT_EQ(align(frame, 32), QHDR_ERR_UNSUPPORTED);
-  EXPECT_EQ(align(tiny, 16), QHDR_ERR_UNSUPPORTED);
-  EXPECT_TRUE(maps.AllEqual(OffsetMaps::kUntouched));
-  EXPECT_EQ(align(frame, 16), QHDR_OK);
+  EXPECT_TRUE(refuses(frame, 8));
+  EXPECT_TRUE(refuses(frame, 32));
+  EXPECT_TRUE(refuses(tiny, 16));
+  EXPECT_FALSE(refuses(frame, 16));
 }
 
 class LocalAlign : public testing::Test {
@@ -92,30 +89,30 @@ class LocalAlign : public testing::Test {
     dark.Measure();
   }
 
-  static int Align(Frame& reference, Frame& frame, OffsetMaps* maps) {
+  static int Align(Frame& reference, Frame& frame, ResultMap* map) {
     return LocalAlignTask(reference.image.get(), frame.image.get(),
                           {reference.mean, reference.histogram}, {frame.mean, frame.histogram},
-                          maps->x.data(), maps->y.data());
+                          map);
   }
 
   Frame normal, dark;
 };
 
 TEST_F(LocalAlign, MatchesTheExposuresFirst) {
-  OffsetMaps maps(640, 480);
-  ASSERT_EQ(Align(normal, dark, &maps), QHDR_OK);
-  EXPECT_GT(maps.ShareNear(6, 4), 0.95);
-  ASSERT_EQ(Align(dark, normal, &maps), QHDR_OK);
-  EXPECT_GT(maps.ShareNear(-6, -4), 0.95);
-  ASSERT_EQ(Align(dark, dark, &maps), QHDR_OK);
-  EXPECT_TRUE(maps.AllEqual(0));
+  ResultMap map(640, 480);
+  ASSERT_EQ(Align(normal, dark, &map), QHDR_OK);
+  EXPECT_GT(map.ShareNear(6, 4), 0.95);
+  ASSERT_EQ(Align(dark, normal, &map), QHDR_OK);
+  EXPECT_GT(map.ShareNear(-6, -4), 0.95);
+  ASSERT_EQ(Align(dark, dark, &map), QHDR_OK);
+  EXPECT_TRUE(map.AllEqual(0));
 }
 
-// The maps still hold the motion that the frame was warped by; it must not be
+// The map still holds the motion that the frame was warped by; it must not be
 // applied twice.
 TEST_F(LocalAlign, LeavesNoMotionWhenMemoryRunsOut) {
   ExpectCleanAllocationFailures(640, 480, 0,
-                                [&](OffsetMaps* maps) { return Align(normal, dark, maps); });
+                                [&](ResultMap* map) { return Align(normal, dark, map); });
 }
 
 }  // namespace

@@ -4,43 +4,48 @@
 
 #include <vector>
 
+#include "support/test_offsets.h"
+
 namespace {
 
+// The offsets of a picture of 4 x 2 blocks.
 struct Offsets {
-  Offsets(const GlobalTransform& transform, int columns, int rows, int blockSize = 16)
-      : x(columns * rows), y(columns * rows) {
-    TransformToBlockOffsets(transform, x.data(), y.data(), columns, rows, blockSize);
+  explicit Offsets(const GlobalTransform& transform, int blockSize = 16) {
+    TestOffsets map(4 * blockSize, 2 * blockSize, blockSize);
+    TransformToBlockOffsets(transform, &map);
+    x.assign(map.xs().begin(), map.xs().end());
+    y.assign(map.ys().begin(), map.ys().end());
   }
   std::vector<int32_t> x, y;
 };
 
 TEST(TransformToBlockOffsets, RoundsHalfAwayFromZero) {
-  const std::vector<int32_t> none(6, 0);
-  const Offsets still(GlobalTransform{}, 3, 2);
+  const std::vector<int32_t> none(8, 0);
+  const Offsets still{GlobalTransform{}};
   EXPECT_EQ(still.x, none);
   EXPECT_EQ(still.y, none);
 
   GlobalTransform shift;
   shift.t[0] = 2.5;
   shift.t[1] = -2.5;
-  const Offsets moved(shift, 3, 2);
-  EXPECT_EQ(moved.x, std::vector<int32_t>(6, 3));
-  EXPECT_EQ(moved.y, std::vector<int32_t>(6, -3));
+  const Offsets moved(shift);
+  EXPECT_EQ(moved.x, std::vector<int32_t>(8, 3));
+  EXPECT_EQ(moved.y, std::vector<int32_t>(8, -3));
 }
 
 TEST(TransformToBlockOffsets, MeasuresAtBlockCentres) {
   GlobalTransform doubled;
   doubled.A[0][0] = 2;
   doubled.A[1][1] = 3;
-  const Offsets odd(doubled, 3, 2, 15);
-  EXPECT_EQ(odd.x, (std::vector<int32_t>{7, 22, 37, 7, 22, 37}));
-  EXPECT_EQ(odd.y, (std::vector<int32_t>{14, 14, 14, 44, 44, 44}));
+  const Offsets odd(doubled, 15);
+  EXPECT_EQ(odd.x, (std::vector<int32_t>{7, 22, 37, 52, 7, 22, 37, 52}));
+  EXPECT_EQ(odd.y, (std::vector<int32_t>{14, 14, 14, 14, 44, 44, 44, 44}));
 }
 
 TEST(TransformToBlockOffsets, SurvivesAVanishingPoint) {
   GlobalTransform tilted;
   tilted.p[0] = 1.0 / 8;  // the first centre is infinitely far away
-  const Offsets offsets(tilted, 1, 1);
+  const Offsets offsets(tilted);
   EXPECT_EQ(offsets.x[0], INT32_MAX);
   EXPECT_EQ(offsets.y[0], INT32_MAX);
 }
