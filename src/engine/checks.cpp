@@ -97,8 +97,7 @@ bool HasWholePlanes(const Image& image) {
 
 int CheckInputImage(const Image* image) {
   if (!image) return Refuse(QHDR_ERR_IMAGE, "a missing image");
-  if (image->format != QVL_PAF_NV12 && image->format != QVL_PAF_NV21 &&
-      !IsTenBitFrame(image->format)) {
+  if (!IsByteFrame(image->format) && !IsTenBitFrame(image->format)) {
     return Refuse(QHDR_ERR_IMAGE, "format 0x%x", image->format);
   }
   if (CheckIntRange(image->width, 640, 8192) || CheckIntRange(image->height, 480, 6400)) {

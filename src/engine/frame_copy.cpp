@@ -25,7 +25,8 @@ void CopyCentre(const Image& frame, Image* copy) {
   constexpr uint16_t kWhite = 1023;
   const Rect window = CentreWindow(frame, copy->width, copy->height);
   const bool tenBit = IsTenBitFrame(copy->format);
-  const int bytes = copy->width * (tenBit ? 2 : 1), skipped = window.left * (tenBit ? 2 : 1);
+  const int sampleBytes = FindFormat(copy->format)->sampleBytes;
+  const int bytes = copy->width * sampleBytes, skipped = window.left * sampleBytes;
   for (int k = 0; k < 2; ++k) {
     const int top = window.top >> k;
     const int rows = copy->height >> k;
@@ -43,7 +44,7 @@ void CopyCentre(const Image& frame, Image* copy) {
 }
 
 void RepeatOddEdges(Image* frame) {
-  const int sampleBytes = IsTenBitFrame(frame->format) ? 2 : 1;
+  const int sampleBytes = FindFormat(frame->format)->sampleBytes;
   if (frame->width % 2 != 0) {
     RepeatLastColumn(frame, 0, frame->height & ~1, sampleBytes, 1);
     RepeatLastColumn(frame, 1, frame->height / 2, sampleBytes, 2);

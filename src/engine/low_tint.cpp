@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "engine/steps.h"
+#include "image/format.h"
 #include "image/plane_ops.h"
 #include "image/row_bands.h"
 #include "image/yuv_rgb.h"
@@ -54,7 +55,7 @@ int TintLow(Run& run) {
   const int blueGain = FixedPointGain(capture.blueGain);
   const int redGain = FixedPointGain(capture.redGain);
   const Image& low = *run.low.image;
-  const int u = low.format == QVL_PAF_NV21, v = 1 - u;
+  const int u = PlaceOfU(low.format), v = 1 - u;
   ForRowBands(low.height, kRowsPerBand, [&](int top, int bottom) {
     for (int y = top; y < bottom; y += 2) {
       uint8_t* above = Row<uint8_t>(low, 0, y);

@@ -3,6 +3,7 @@
 #include <new>
 #include <utility>
 
+#include "image/format.h"
 #include "merge/fusion.h"
 #include "merge/fusion_blend.h"
 #include "merge/fusion_weights.h"
@@ -107,8 +108,9 @@ bool AllocatePyramid(QHDR_FUSION_CTX* ctx) {
 QHDR_FUSION_CTX* NewFusionContext(const FusionInput& input) {
   const int bitDepth = input.bitDepth, mode = input.mode;
   const uint32_t format = input.frames[0].image->format;
-  const bool known = format == QVL_PAF_NV12 || format == QVL_PAF_NV21 || format == QVL_PAF_P010_LSB;
-  if (bitDepth < 8 || bitDepth > 14 || mode < 1 || mode > 3 || !known) return nullptr;
+  if (bitDepth < 8 || bitDepth > 14 || mode < 1 || mode > 3 || !IsWorkFrame(format)) {
+    return nullptr;
+  }
 
   void* block = MMemAlloc(nullptr, sizeof(QHDR_FUSION_CTX));
   if (!block) return nullptr;
@@ -128,7 +130,7 @@ QHDR_FUSION_CTX* NewFusionContext(const FusionInput& input) {
   ctx->refMapImage = input.portraits;
   ctx->maskImage = input.clippedEdges;
   if (input.params) std::copy_n(input.params, std::size(ctx->params), ctx->params);
-  ctx->uIndex = format == QVL_PAF_NV21 ? 1 : 0;
+  ctx->uIndex = PlaceOfU(format);
   ctx->vIndex = 1 - ctx->uIndex;
 
   const int limit =

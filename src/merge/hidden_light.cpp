@@ -137,7 +137,7 @@ void Paint(const Grid& grid, const Image& ref, Image* frame) {
     const int level = (fill << kExtraBits<Sample>) / kFull;
     *sample = static_cast<Sample>(*sample + (level - *sample) * weight / kFull);
   };
-  const int u = frame->format == QVL_PAF_NV21, v = 1 - u;
+  const int u = PlaceOfU(frame->format), v = 1 - u;
   ForEachRow(*frame, kSlowPixels, [&](int y) {
     const Sample* light = Row<Sample>(ref, 0, y);
     Sample* luma = Row<Sample>(*frame, 0, y);

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "image/format.h"
 #include "image/row_bands.h"
 #include "image/yuv_rgb.h"
 #include "merge/multires_fusion.h"
@@ -46,7 +47,7 @@ int MultiResFusionUV(const TwoLowExposures& frames, const Image* darkTrust,
   const Image& normal = *frames.normal;
   const Image& dark = *frames.dark;
   const Image& darkest = *frames.darkest;
-  const int uIndex = normal.format == QVL_PAF_NV21 ? 1 : 0;
+  const int uIndex = PlaceOfU(normal.format);
   const int width = out->width / 2;
   ForRowBands(out->height / 2, RowsPerBand(width), [&](int top, int bottom) {
     for (int y = top; y < bottom; ++y) {

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "image/convert.h"
+#include "image/format.h"
 #include "image/histogram.h"
 #include "merge/gray_ops.h"
 
@@ -101,7 +102,7 @@ template <typename Sample>
 void AdjustImgByBGRTable(Image* image, const Image* bgr, const Luts<Sample>& luts) {
   constexpr int kWhite = kLevels<Sample> - 1, kNeutral = kLevels<Sample> / 2;
   constexpr int kChangeBits = Depth<Sample>::kChangeBits, kFull = 1 << kChangeBits;
-  const int atU = image->format == QVL_PAF_NV21, atV = 1 - atU;
+  const int atU = PlaceOfU(image->format), atV = 1 - atU;
   ForEachRow(*image, kSlowPixels, [&](int y) {
     if (y % 2) return;
     Sample* chroma = Row<Sample>(*image, 1, y / 2);
