@@ -4,9 +4,9 @@
 #include <cstdlib>
 
 #include "image/downscale.h"
-#include "merge/color_enhance.h"
-#include "merge/fusion.h"
-#include "merge/multires_fusion.h"
+#include "merge/fusion/color_enhance.h"
+#include "merge/fusion/fusion.h"
+#include "merge/fusion/multires_fusion.h"
 #include "support/test_plane.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include "image/clahe.h"
 #include "image/convert.h"
 #include "image/rect_resize.h"
-#include "merge/color_enhance.h"
+#include "merge/fusion/color_enhance.h"
 
 namespace {
 

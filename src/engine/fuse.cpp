@@ -8,11 +8,11 @@
 #include "gpu/gpu_fusion.h"
 #include "gpu/gpu_low_chroma.h"
 #include "gpu/gpu_norm_low_over.h"
+#include "image/gray_ops.h"
 #include "image/histogram.h"
 #include "image/plane_ops.h"
-#include "merge/fusion.h"
-#include "merge/gray_ops.h"
-#include "merge/multires_fusion.h"
+#include "merge/fusion/fusion.h"
+#include "merge/fusion/multires_fusion.h"
 
 namespace {
 
@@ -32,7 +32,7 @@ FusionInput InputOf(const Run& run, int mode) {
           .mapShift = kSmallShift};
 }
 
-// Three exposures on the CPU. `mode` says what the third one is, as in merge/fusion.h.
+// Three exposures on the CPU. `mode` says what the third one is, as in merge/fusion/fusion.h.
 int FuseThree(const Run& run, const Frame& third, int mode) {
   FusionInput input = InputOf(run, mode);
   input.frames[2] = third;

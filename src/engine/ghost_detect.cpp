@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "engine/steps.h"
+#include "image/gray_ops.h"
 #include "image/histogram.h"
-#include "merge/diff_map.h"
-#include "merge/diff_mask.h"
-#include "merge/ghost_regions.h"
-#include "merge/gray_ops.h"
+#include "merge/ghosts/diff_map.h"
+#include "merge/ghosts/diff_mask.h"
+#include "merge/ghosts/ghost_regions.h"
 
 namespace {
 

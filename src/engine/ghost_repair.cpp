@@ -4,13 +4,13 @@
 
 #include "engine/steps.h"
 #include "image/crop.h"
+#include "image/gray_ops.h"
 #include "image/histogram.h"
-#include "merge/gray_ops.h"
-#include "merge/match_colors.h"
-#include "merge/over_region.h"
-#include "merge/rect_motion.h"
-#include "merge/region_blend.h"
-#include "merge/warp_repair.h"
+#include "merge/ghosts/match_colors.h"
+#include "merge/ghosts/over_region.h"
+#include "merge/ghosts/rect_motion.h"
+#include "merge/ghosts/region_blend.h"
+#include "merge/ghosts/warp_repair.h"
 
 namespace {
 

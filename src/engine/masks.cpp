@@ -4,11 +4,11 @@
 #include "image/convert.h"
 #include "image/downscale.h"
 #include "image/histogram.h"
-#include "merge/diff_mask.h"
-#include "merge/hidden_light.h"
-#include "merge/match_colors.h"
-#include "merge/over_region.h"
-#include "merge/reference_moment.h"
+#include "merge/ghosts/diff_mask.h"
+#include "merge/ghosts/hidden_light.h"
+#include "merge/ghosts/match_colors.h"
+#include "merge/ghosts/over_region.h"
+#include "merge/ghosts/reference_moment.h"
 
 namespace {
 

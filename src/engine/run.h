@@ -10,8 +10,8 @@
 #include "engine/modes.h"
 #include "face/people_masks.h"
 #include "gpu/ocl_handle.h"
-#include "merge/ghost_rects.h"
-#include "merge/luminance.h"
+#include "merge/ghosts/ghost_rects.h"
+#include "merge/ghosts/luminance.h"
 #include "platform/workers.h"
 
 constexpr int kMaxRunFrames = 4;

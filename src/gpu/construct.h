@@ -8,7 +8,7 @@
 
 #include "gpu/ocl_handle.h"
 #include "image/image.h"
-#include "merge/match_colors.h"
+#include "merge/ghosts/match_colors.h"
 
 // Copies a plane into another, enlarged by 2^variant; the result equals
 // ScaleCopyPlane's. variant is 1 or 2. The planes lie in shared memory and, on

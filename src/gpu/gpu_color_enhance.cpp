@@ -3,7 +3,7 @@
 #include "gpu/gpu_resize.h"
 #include "gpu/svm_image.h"
 #include "image/downscale.h"
-#include "merge/color_enhance.h"
+#include "merge/fusion/color_enhance.h"
 
 int EnhanceBlueSkyGpu(OCLHandle* handle, const FrameBuffer& out, const Image* low,
                       int32_t sceneType) {

@@ -10,7 +10,7 @@
 
 #include "gpu/ocl_handle.h"
 #include "image/image.h"
-#include "merge/fusion.h"
+#include "merge/fusion/fusion.h"
 
 // Prepares a fusion as CreateFusionContext does. Frames and output are SvmImages, or camera
 // buffers when the run imports them; all masks are SvmImages.

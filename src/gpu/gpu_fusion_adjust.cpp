@@ -2,8 +2,8 @@
 #include "gpu/gpu_fusion_steps.h"
 #include "gpu/launch.h"
 #include "image/downscale.h"
-#include "merge/fusion_adjust.h"
-#include "merge/fusion_blend.h"
+#include "merge/fusion/fusion_adjust.h"
+#include "merge/fusion/fusion_blend.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "gpu/construct.h"
 #include "gpu/gpu_fusion.h"
 #include "gpu/gpu_fusion_steps.h"
-#include "merge/fusion_weights.h"
+#include "merge/fusion/fusion_weights.h"
 
 namespace {
 

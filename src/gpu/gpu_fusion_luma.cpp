@@ -3,8 +3,8 @@
 #include "gpu/construct.h"
 #include "gpu/gpu_fusion.h"
 #include "gpu/gpu_fusion_steps.h"
-#include "merge/fusion_adjust.h"
-#include "merge/fusion_weights.h"
+#include "merge/fusion/fusion_adjust.h"
+#include "merge/fusion/fusion_weights.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "gpu/gpu_pyramid.h"
-#include "merge/fusion.h"
+#include "merge/fusion/fusion.h"
 
 inline OCLHandle* Handle(const QHDR_FUSION_CTX& ctx) { return static_cast<OCLHandle*>(ctx.owner); }
 

@@ -7,8 +7,8 @@
 #include "image/guided_filter.h"
 #include "image/histogram.h"
 #include "image/plane_ops.h"
-#include "merge/fusion_adjust.h"
-#include "merge/multires_fusion.h"
+#include "merge/fusion/fusion_adjust.h"
+#include "merge/fusion/multires_fusion.h"
 #include "platform/memory.h"
 
 namespace {

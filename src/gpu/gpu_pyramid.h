@@ -6,8 +6,8 @@
 
 #include "gpu/launch.h"
 #include "gpu/ocl_loader.h"
-#include "merge/fusion_adjust.h"
-#include "merge/pyramid.h"
+#include "merge/fusion/fusion_adjust.h"
+#include "merge/fusion/pyramid.h"
 
 using GpuPlane = PlaneView<int16_t>;
 

@@ -4,7 +4,7 @@
 
 #include "gpu/svm_image.h"
 #include "image/format.h"
-#include "merge/fusion_blend.h"
+#include "merge/fusion/fusion_blend.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include "image/extremum_filter.h"
 #include "image/histogram.h"
 #include "image/upscale.h"
-#include "merge/weighted_blend.h"
+#include "merge/ghosts/weighted_blend.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "gpu/gpu_brighten.h"
 #include "gpu/gpu_resize.h"
 #include "gpu_fixture.h"
-#include "merge/rescale.h"
+#include "image/rescale.h"
 
 namespace {
 

@@ -1,0 +1,78 @@
+#include "merge/ghosts/reference_moment.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "image/box_filter.h"
+#include "image/format.h"
+#include "image/gray_ops.h"
+#include "merge/ghosts/exposure.h"
+#include "merge/ghosts/weighted_blend.h"
+
+namespace {
+
+// Weighs how far the low exposure shows something else than the reference. Blocks of 2 x 2
+// pixels are compared by their sums, which halves the noise; the weights are half as large.
+template <typename Sample>
+int WeighMotion(const Image& ref, const Image& low, const Exposure<Sample>& exposure,
+                Image* weights) {
+  const int width = ref.width;
+  const Scratch<Sample> exposedRows(size_t{2} * width * WorkerCount());
+  if (!exposedRows) return QHDR_ERR_NO_MEMORY;
+  const auto weighRow = [&](int y, Sample* upper) {
+    Sample* lower = upper + width;
+    ExposeLuma(Row<Sample>(ref, 0, 2 * y), exposure, width, upper);
+    ExposeLuma(Row<Sample>(ref, 0, 2 * y + 1), exposure, width, lower);
+    const Sample* lowUpper = Row<Sample>(low, 0, 2 * y);
+    const Sample* lowLower = Row<Sample>(low, 0, 2 * y + 1);
+    uint8_t* weight = Row<uint8_t>(*weights, 0, y);
+    for (int x = 0; x < weights->width; ++x) {
+      const int i = 2 * x;
+      const int exposed = upper[i] + upper[i + 1] + lower[i] + lower[i + 1];
+      const int shown = lowUpper[i] + lowUpper[i + 1] + lowLower[i] + lowLower[i + 1];
+      const int difference = std::abs(exposed - shown) >> (kExtraBits<Sample> + 2);
+      weight[x] = static_cast<uint8_t>(DifferenceWeight(difference));
+    }
+  };
+  ForRowBands(weights->height, kSlowPixels / width + 1, [&](int top, int bottom, int worker) {
+    for (int y = top; y < bottom; ++y) weighRow(y, &exposedRows[size_t{2} * width * worker]);
+  });
+  QHDR_TRY(MaxFilter(weights));
+  return BoxFilter(weights, nullptr, 2, nullptr);
+}
+
+template <typename Sample>
+int TakeExposed(const Image* ref, Image* low, const uint8_t lut[256]) {
+  const Exposure exposure = MeasureExposure<Sample>(*ref, *low, lut);
+  ImageGuard weights;
+  QHDR_TRY(CreateImage(weights.out(), ref->width / 2, ref->height / 2, QVL_PAF_GRAY));
+  QHDR_TRY(WeighMotion(*ref, *low, exposure, weights.get()));
+  const auto weigh = [](int weight, int level, int exposed, int shown) {
+    constexpr int kBits = kExtraBits<Sample>;
+    // Much darker than it should be, it is no light but somebody before it.
+    const int bright = std::max(2 * shown - exposed, 0) >> kBits, light = level >> kBits;
+    const int kept = light >= kClipped ? kLight : std::min(LightAt(light), bright);
+    return weight * (kLight - kept) / kLight;
+  };
+  return MixExposed(*ref, exposure, *weights, 1, *ref, weigh, low);
+}
+
+template <typename Sample>
+int MixReference(const Image* ref, Image* frame, const Image* weights, const uint8_t lut[256]) {
+  constexpr int kSmallShift = 2;
+  const auto weigh = [](int weight, int, int, int) { return weight; };
+  return MixExposed(*ref, MeasureExposure<Sample>(*ref, *frame, lut), *weights, kSmallShift, *ref,
+                    weigh, frame);
+}
+
+}  // namespace
+
+int TakeFigures(const Image* ref, Image* low, const uint8_t lut[256]) {
+  return IsTenBitFrame(low->format) ? TakeExposed<uint16_t>(ref, low, lut)
+                                    : TakeExposed<uint8_t>(ref, low, lut);
+}
+
+int TakeReference(const Image* ref, Image* frame, const Image* weights, const uint8_t lut[256]) {
+  return IsTenBitFrame(frame->format) ? MixReference<uint16_t>(ref, frame, weights, lut)
+                                      : MixReference<uint8_t>(ref, frame, weights, lut);
+}

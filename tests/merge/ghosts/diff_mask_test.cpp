@@ -1,0 +1,103 @@
+#include "merge/ghosts/diff_mask.h"
+
+#include <algorithm>
+
+#include "support/test_plane.h"
+
+namespace {
+
+constexpr int kSide = 24;
+
+// Equal histograms: neither frame's levels are changed before they are compared.
+struct FlatHist {
+  FlatHist() { std::fill_n(counts, 256, 100); }
+  uint32_t counts[256];
+};
+
+void FillFlat(TestImage& image, int level) {
+  image.Fill([=](int, int, int) { return level; });
+}
+
+// What BoxFilter with radius 2 makes of a flat area.
+int Smoothed(int level) { return 25 * level * 2621 >> 16; }
+
+class ConstructDiffMask : public testing::Test {
+ protected:
+  // Flat pictures, in which the minimum and maximum filters change nothing.
+  void Run(int refLevel, int frameLevel, int brightest, int differs, int overGhost, int meanRef,
+           int meanFrame) {
+    FillFlat(ref_, refLevel);
+    FillFlat(frame_, frameLevel);
+    FillFlat(bgr_, brightest);
+    FillFlat(diffMask_, differs);
+    FillFlat(overMask_, overGhost);
+    FillFlat(weight_, 77);
+    const FlatHist hist;
+    ASSERT_EQ(construct_diffMask({ref_.get(), bgr_.get(), {meanRef, hist.counts}},
+                                 {frame_.get(), bgr_.get(), {meanFrame, hist.counts}},
+                                 weight_.get(), mask_.get(), diffMask_.get(), overMask_.get()),
+              QHDR_OK);
+  }
+  static int Centre(TestImage& image) { return image.bytes(0).at(kSide / 2, kSide / 2); }
+
+  TestImage ref_{kSide, kSide, QVL_PAF_YUV444P}, frame_{kSide, kSide, QVL_PAF_YUV444P},
+      bgr_{kSide, kSide, QVL_PAF_BGR24}, diffMask_{kSide, kSide, QVL_PAF_GRAY},
+      overMask_{kSide, kSide, QVL_PAF_GRAY}, weight_{kSide, kSide, QVL_PAF_GRAY},
+      mask_{kSide, kSide, QVL_PAF_GRAY};
+};
+
+TEST_F(ConstructDiffMask, WeighsADarkerFrameByItsDifference) {
+  // A difference of one level is free; what is left counts squared.
+  const struct {
+    int difference, brightest, differs, weight;
+  } cases[] = {
+      {4, 100, 255, 128}, {-4, 100, 255, 128}, {5, 100, 255, 124},
+      {12, 100, 255, 22}, {13, 100, 255, 0},   {-13, 100, 255, 0},
+      {13, 100, 0, 128},  {13, 255, 255, 128}, {13, 248, 255, 18},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.difference << " at " << c.brightest);
+    Run(100, 100 - c.difference, c.brightest, c.differs, 255, 101, 100);
+    EXPECT_EQ(Centre(weight_), c.weight);
+    EXPECT_EQ(Centre(mask_), c.brightest < 192 ? Smoothed(128) : 0);
+  }
+}
+
+TEST_F(ConstructDiffMask, MarksWhereABrighterFrameMustBeRebuilt) {
+  const struct {
+    int level, difference, overGhost, mask;
+  } cases[] = {{100, 4, 0, 0},      {100, 5, 0, 4},   {100, 13, 0, 128}, {100, 13, 255, 0},
+               {100, 13, 128, 128}, {192, 4, 255, 0}, {193, 4, 255, 128}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.level << ", " << c.difference);
+    Run(c.level, c.level + c.difference, 100, 0, c.overGhost, 100, 100);
+    EXPECT_EQ(Centre(mask_), Smoothed(c.mask));
+    EXPECT_EQ(Centre(weight_), 77);
+  }
+  // Inside the difference mask a clear difference counts whole.
+  Run(40, 80, 100, 255, 0, 100, 101);
+  EXPECT_EQ(Centre(mask_), Smoothed(128));
+}
+
+TEST(AddOverGhost, AddsWhatTouchesAKnownGhost) {
+  TestImage ref(400, 320, QVL_PAF_YUV444P), over(400, 320, QVL_PAF_YUV444P),
+      ghosts(400, 320, QVL_PAF_GRAY), out(400, 320, QVL_PAF_GRAY);
+  const auto within = [](int x, int y, const Rect& rect) {
+    return x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom;
+  };
+  const Rect known = {60, 60, 140, 140}, unknown = {260, 160, 340, 240};
+  ref.Fill([](int, int x, int y) { return 60 + (x / 8 * 5 + y / 8 * 3) % 60; });
+  over.Fill([&](int, int x, int y) {
+    return within(x, y, known) || within(x, y, unknown) ? 10 : 60 + (x / 8 * 5 + y / 8 * 3) % 60;
+  });
+  ghosts.Fill([](int, int x, int y) { return x < 80 && x >= 40 && y < 100 && y >= 60 ? 255 : 0; });
+  const FlatHist hist;
+  ASSERT_EQ(AddOverGhost(ref.get(), over.get(), ghosts.get(), out.get(), hist.counts, hist.counts),
+            QHDR_OK);
+  EXPECT_EQ(out.bytes(0).at(45, 65), 255);    // known before
+  EXPECT_EQ(out.bytes(0).at(110, 110), 255);  // added
+  EXPECT_EQ(out.bytes(0).at(300, 200), 0);
+  EXPECT_EQ(out.bytes(0).at(200, 40), 0);
+}
+
+}  // namespace

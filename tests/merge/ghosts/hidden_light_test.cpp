@@ -1,0 +1,101 @@
+#include "merge/ghosts/hidden_light.h"
+
+#include <cstdlib>
+#include <tuple>
+
+#include "support/test_plane.h"
+
+namespace {
+
+constexpr int kWidth = 202, kHeight = 150;
+constexpr Rect kWindow = {40, 20, 180, 130}, kFigure = {90, 50, 130, 150};
+
+bool Inside(const Rect& rect, int x, int y) {
+  return x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom;
+}
+
+// A window in a dark wall. The low exposure sees its light, brighter to the right, and
+// somebody who hides a part of it.
+int Low(int plane, int x, int y, bool figure) {
+  const int size = plane ? 2 : 1;
+  const int column = plane ? x & ~1 : x, row = y * size;
+  if (figure && Inside(kFigure, column, row)) return plane ? 90 : 30;
+  if (!Inside(kWindow, column, row)) return plane ? 128 : 20;
+  return plane ? (x % 2 ? 140 : 110) : 120 + x / 4;
+}
+
+TEST(FillHiddenLights, TakesTheLightAroundWhereTheReferenceClips) {
+  for (const uint32_t format : {QVL_PAF_NV12, QVL_PAF_NV21}) {
+    TestImage ref(kWidth, kHeight, format), low(kWidth, kHeight, format);
+    ref.Fill([](int plane, int x, int y) {
+      return plane ? 128 : Inside(kWindow, x, y) ? 255 : 60;
+    });
+    low.Fill([](int plane, int x, int y) { return Low(plane, x, y, true); });
+    ASSERT_EQ(FillHiddenLights(ref.get(), low.get()), QHDR_OK);
+    int worst = 0;
+    for (int plane = 0; plane < 2; ++plane) {
+      for (int y = 0; y < kHeight >> plane; ++y) {
+        for (int x = 0; x < kWidth; ++x) {
+          const bool light = Inside(kWindow, plane ? x & ~1 : x, y << plane);
+          const int error = low.bytes(plane).at(x, y) - Low(plane, x, y, !light);
+          ASSERT_TRUE(light || error == 0) << plane << ": " << x << ", " << y;
+          worst = std::max(worst, std::abs(error));
+        }
+      }
+    }
+    EXPECT_LE(worst, 6);
+  }
+}
+
+// Nothing tells how bright the low exposure should be.
+TEST(FillHiddenLights, LeavesALampInTheDarkAsItIs) {
+  constexpr Rect kLamp = {600, 400, 700, 500};
+  TestImage ref(1280, 960, QVL_PAF_NV12), low(1280, 960, QVL_PAF_NV12),
+      before(1280, 960, QVL_PAF_NV12);
+  const auto draw = [&](TestImage& image, int wall, int light) {
+    image.Fill([&](int plane, int x, int y) {
+      return plane ? 128 : Inside(kLamp, x, y) ? light : wall;
+    });
+  };
+  draw(ref, 0, 255);
+  draw(low, 5, 150);
+  draw(before, 5, 150);
+  ASSERT_EQ(FillHiddenLights(ref.get(), low.get()), QHDR_OK);
+  EXPECT_TRUE(SameImages(before, low));
+}
+
+// Each of two low exposures hides another part of a chequered window.
+TEST(FillHiddenLightsOfTwo, BringsBackTheTextureThatTheOtherFrameShows) {
+  constexpr Rect kOther = {160, 60, 176, 150};
+  for (const uint32_t format : {QVL_PAF_NV12, QVL_PAF_NV21}) {
+    const auto level = [](int plane, int x, int y, int light, const Rect* figure) {
+      const int column = plane ? x & ~1 : x, row = y << plane;
+      if (figure && Inside(*figure, column, row)) return plane ? 124 : light / 6;
+      if (!Inside(kWindow, column, row)) return plane ? 128 : light / 6;
+      if (plane) return 128 + (x % 2 ? light : -light) / 10;
+      return light * ((column / 10 + row / 10) % 2 ? 10 : 7) / 10;
+    };
+    constexpr int kLight = 200, kLowLight = 100;
+    TestImage ref(kWidth, kHeight, format), low(kWidth, kHeight, format),
+        lowest(kWidth, kHeight, format), expected(kWidth, kHeight, format);
+    ref.Fill([](int plane, int x, int y) {
+      return plane ? 128 : Inside(kWindow, x, y) ? 255 : 60;
+    });
+    const auto fill = [&](TestImage& image, int light, const Rect* figure) {
+      image.Fill([&](int plane, int x, int y) { return level(plane, x, y, light, figure); });
+    };
+    fill(low, kLight, &kFigure);
+    fill(lowest, kLowLight, &kOther);
+    ASSERT_EQ(FillHiddenLightsOfTwo(ref.get(), low.get(), lowest.get()), QHDR_OK);
+    for (const auto& [image, light, figure] :
+         {std::tuple{&low, kLight, &kFigure}, std::tuple{&lowest, kLowLight, &kOther}}) {
+      // Below the window the figures stay: there the reference shows the wall.
+      const Rect below = {figure->left, kWindow.bottom, figure->right, kHeight};
+      fill(expected, light, &below);
+      EXPECT_TRUE(SamePixels(expected.bytes(0), image->bytes(0), 3));
+      EXPECT_TRUE(SamePixels(expected.bytes(1), image->bytes(1), 4));
+    }
+  }
+}
+
+}  // namespace
