@@ -52,9 +52,15 @@ bool holds(const kelp_vk_tensor& t, const kelp_dims& d, uint32_t dtype) {
          t.height >= static_cast<uint32_t>(d.h) && t.depth >= planes;
 }
 
+// 0 for extents that no constant has.
 uint64_t element_count(const kelp_tensor& t) {
   const kelp_dims& d = t.dims;
-  return uint64_t(d.n) * d.c * d.h * d.w * d.d;
+  uint64_t count = 1;
+  for (const int32_t extent : {d.n, d.c, d.h, d.w, d.d}) {
+    count *= extent < 1 ? 0 : static_cast<uint32_t>(extent);
+    if (count > UINT32_MAX) return 0;
+  }
+  return count;
 }
 
 const vk_operator& operator_of(kelp_net* net, kelp_ref op) {
@@ -97,7 +103,8 @@ kelp_vk_binding vk_call::placeholder() {
 }
 
 const void* vk_call::host_data(const kelp_tensor& t, uint64_t bytes) {
-  const bool is_inside = t.data >= 8 && bytes != 0 && t.data - 8 + bytes <= net_->const_size;
+  const bool is_inside = t.data >= 8 && bytes != 0 && bytes <= net_->const_size &&
+                         t.data - 8 <= net_->const_size - bytes;
   if (!is_inside) fail(kelp_bad_argument);
   return is_inside ? reinterpret_cast<const void*>(net_->const_base + t.data) : nullptr;
 }
@@ -182,7 +189,7 @@ kelp_vk_binding vk_call::staged(uint32_t i) {
   if (!t || phase_ == vk_phase::plan) return {};
   if (t->ptr) return {device_tensor(*t), kelp_vk_access::constant};
   // One item's values serve all.
-  const uint64_t count = uint64_t(t->dims.c) * t->dims.h * t->dims.w;
+  const uint64_t count = element_count(*t) / std::max(int64_t{t->dims.n} * t->dims.d, int64_t{1});
   const void* data = host_data(*t, count * element_bytes(t->dtype));
   if (!data) return {};
   kelp_vk_tensor* made = kelp_vk_buffer_new(count, t->dtype);
@@ -218,6 +225,14 @@ kelp_vk_binding vk_call::weights(uint32_t i, const kelp_dims& extents, int32_t g
     return {};
   }
   if (t->ptr) return {device_tensor(*t), kelp_vk_access::constant};
+  // Shaders trust the order that the layout stands for.
+  const bool has_depth = t->layout == 20;
+  const bool is_packed =
+      has_depth || t->layout == kelp_weights || t->layout == 3 || t->layout == 15;
+  if (!is_packed || (extents.d > 1 && !has_depth)) {
+    fail(kelp_bad_argument);
+    return {};
+  }
   const bool is_coded = out().dtype == kelp_u8 || out().dtype == kelp_u16;
   if (t->dtype != (is_coded ? uint32_t{kelp_u8} : out().dtype)) fail(kelp_unsupported);
   kelp_vk_constant constant = {nullptr, t->dims, groups, t->layout, t->dtype};

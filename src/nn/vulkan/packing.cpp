@@ -1,5 +1,7 @@
 #include "nn/vulkan/packing.h"
 
+#include <bit>
+
 #include "nn/core/half.h"
 
 namespace {
@@ -7,6 +9,12 @@ namespace {
 // Stores a value in the element type of the result.
 void put(float* out, float value) { *out = value; }
 void put(uint16_t* out, float value) { *out = kelp_f32_to_f16(value); }
+
+// Every NaN gives the same one.
+float from_half(uint16_t half) {
+  const float value = kelp_f16_to_f32(half);
+  return value == value ? value : std::bit_cast<float>(0x7FFFFFFFu);
+}
 
 // Visits every weight in the source's order: place(o, i, s) is where it goes.
 template <typename T, typename Place>
@@ -128,7 +136,7 @@ void kelp_f32_to_f16_array(uint16_t* out, const float* source, int32_t count) {
 }
 
 void kelp_f16_to_f32_array(float* out, const uint16_t* source, int32_t count) {
-  for (int32_t i = 0; i < count; ++i) out[i] = kelp_f16_to_f32(source[i]);
+  for (int32_t i = 0; i < count; ++i) out[i] = from_half(source[i]);
 }
 
 void kelp_pack_channels4(uint32_t* out, const uint32_t* source, const kelp_plane_copy& c) {
@@ -155,7 +163,7 @@ void kelp_unpack_channels4(uint32_t* out, const uint32_t* source, const kelp_pla
 void kelp_unpack_channels4_f16(float* out, const uint16_t* source, const kelp_plane_copy& c) {
   for_each_value(c, [&](uint32_t x, uint32_t y, uint32_t k) {
     out[plane_index(c.out_row, c.out_plane, x, y, k)] =
-        kelp_f16_to_f32(source[quad_index(c.source_row, c.source_plane, x, y, k)]);
+        from_half(source[quad_index(c.source_row, c.source_plane, x, y, k)]);
   });
 }
 

@@ -125,15 +125,15 @@ uint32_t vk_conv3d(vk_call& call) {
   const vk_spec coded = {in.zero_point, w.zero_point, out.zero_point, in.scale * w.scale, out.scale,
                          in.dims.c,     out.dims.c,   group,          int32_t{copies}};
   if (call.is(vk_phase::plan)) call.redefine(0, w.dims, 20);
+  const kelp_vk_binding weights =
+      call.weights(0, {out.dims.c, in.dims.c / group, p.kernel_h, p.kernel_w, p.kernel_d}, p.group,
+                   is_quantised && p.bias_term ? vk_call::bias::whole : vk_call::bias::none);
+  if (is_flat(weights)) return kelp_unsupported;
   if (p.bias_term) call.halve(1);
   return call.pass(
       {.place = {.handle = 28, .local = 0},
        .name = "conv3d_w1h1d1",
-       .bindings = {source, call.writes(out),
-                    call.weights(
-                        0, {out.dims.c, in.dims.c / group, p.kernel_h, p.kernel_w, p.kernel_d},
-                        p.group,
-                        is_quantised && p.bias_term ? vk_call::bias::whole : vk_call::bias::none),
+       .bindings = {source, call.writes(out), weights,
                     is_quantised ? call.code_vector(1, out.dims.c) : call.vector(1, out.dims.c),
                     call.slopes(p.activation)},
        .spec = coded,

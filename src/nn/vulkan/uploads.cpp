@@ -135,15 +135,34 @@ device_shape shape_of(const kelp_vk_constant& c) {
   }
 }
 
+// Buffers also take whole planes of 32-bit values, which become quads of channels.
+bool has_planes(const kelp_vk_constant& c) {
+  return c.layout == kelp_planar && c.dims.h * c.dims.w > 1 && element_bytes(c.dtype) == 4 &&
+         !kelp_vk_environment().uses_images;
+}
+
+kelp_vk_tensor* upload_planes(const kelp_vk_constant& c, uint32_t slot) {
+  const auto w = static_cast<uint32_t>(c.dims.w), h = static_cast<uint32_t>(c.dims.h);
+  const auto n = static_cast<uint32_t>(c.dims.n);
+  kelp_vk_tensor* tensor = kelp_vk_tensor_new(3, w, h, n, c.dtype);
+  const auto* values = static_cast<const uint32_t*>(c.data);
+  if (tensor && !kelp_vk_pack_c4(tensor, values, w, h, n, slot)) return tensor;
+  kelp_vk_tensor_free(tensor);
+  return nullptr;
+}
+
 }  // namespace
 
 uint64_t kelp_vk_constant_bytes(const kelp_vk_constant& constant) {
+  const kelp_dims& d = constant.dims;
+  if (has_planes(constant)) return uint64_t{4} * d.n * d.h * d.w;
   return shape_of(constant).elements * element_bytes(constant.dtype);
 }
 
 kelp_vk_tensor* kelp_vk_const_tensor_new(const kelp_vk_constant& constant, uint32_t slot) {
   const device_shape shape = shape_of(constant);
   if (!shape.elements) return nullptr;
+  if (has_planes(constant)) return upload_planes(constant, slot);
   const kelp_vk_env& env = kelp_vk_environment();
   const uint64_t bytes = shape.elements * element_bytes(constant.dtype);
   kelp_vk_tensor* tensor;

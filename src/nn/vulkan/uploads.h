@@ -18,7 +18,7 @@ uint64_t kelp_vk_constant_bytes(const kelp_vk_constant& constant);
 
 // Uploads a constant as shaders read it and waits for the copy. Null for other layouts,
 // for what the device can't hold, and when a step fails.
-//   planar (0), bias (2)  a vector of n values, four a texel
+//   planar (0), bias (2)  a vector of n values, four a texel; in buffers n planes, too
 //   weights (1, 3, 15)    packed; x input channel, y output channel / 4, z kernel cell
 //   weights in 3-D (20)   the same, cells in the order depth, height, width
 kelp_vk_tensor* kelp_vk_const_tensor_new(const kelp_vk_constant& constant, uint32_t slot);

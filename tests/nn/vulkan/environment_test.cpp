@@ -126,6 +126,19 @@ TEST_F(VulkanEnvironment, CarriesValuesThereAndBack) {
   }
 }
 
+TEST_F(VulkanEnvironment, UploadsPlanesToBuffers) {
+  Vulkan().vendor = kArm;
+  const VulkanUser user;
+  const uint32_t values[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10};  // five planes of two columns
+  kelp_vk_tensor* tensor =
+      kelp_vk_const_tensor_new({values, {5, 1, 1, 2, 1}, 1, kelp_planar, kelp_i32}, 1);
+  ASSERT_TRUE(tensor);
+  std::vector<uint32_t> quads(16);
+  EXPECT_EQ(kelp_vk_download(tensor, quads.data(), 4 * quads.size(), 1), VK_SUCCESS);
+  EXPECT_EQ(quads, (std::vector<uint32_t>{1, 3, 5, 7, 2, 4, 6, 8, 9, 0, 0, 0, 10, 0, 0, 0}));
+  kelp_vk_tensor_free(tensor);
+}
+
 // Shapes on the device, and that what lies behind the last value is 0.
 TEST_F(VulkanEnvironment, UploadsConstants) {
   struct Case {

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 #include <fstream>
+#include <functional>
 #include <thread>
 
 #include "model_reader.h"
@@ -143,6 +144,21 @@ TEST_F(VulkanNetworks, KeepStoredWorkGroupSizes) {
   LoadedNet preset(std::move(stored));
   ASSERT_EQ(preset.status(), kelp_ok);
   ExpectClose(LoadedNet(Chain(kelp_device_cpu)).Run(inputs)[0], preset.Run(inputs)[0], 1e-4f);
+}
+
+TEST_F(VulkanNetworks, RefuseDamagedConstants) {
+  const std::function<void(kelp_tensor*, kelp_tensor*)> damages[] = {
+      [](kelp_tensor* weights, kelp_tensor*) { weights->layout = kelp_bias; },
+      [](kelp_tensor*, kelp_tensor* bias) { bias->dims.c = -1; },
+      [](kelp_tensor*, kelp_tensor* bias) { bias->data = 0xfffffff0; }};
+  Vulkan().vendor = 0x13B5;
+  for (const auto& damage : damages) {
+    model stored = Chain(kelp_device_vulkan);
+    auto* net = reinterpret_cast<kelp_net*>(stored.graph.data());
+    const auto* layer = object_at<kelp_layer>(net, element(net, net->layers, 0));
+    damage(tensor_at(net, layer->consts, 0), tensor_at(net, layer->consts, 1));
+    EXPECT_EQ(LoadedNet(std::move(stored)).status(), kelp_bad_argument);
+  }
 }
 
 // Stored networks may have planned a normalisation's sums in the type of its input.

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <cmath>
 #include <limits>
 #include <numeric>
@@ -41,6 +42,9 @@ TEST(VulkanPacking, RoundsHalves) {
   kelp_f16_to_f32_array(back, halves, 2);
   EXPECT_EQ(Floats(back, back + 3), (Floats{1, -2, 7}));
   EXPECT_EQ(halves[2], 7);
+  halves[0] = 0xfe01;
+  kelp_f16_to_f32_array(back, halves, 1);
+  EXPECT_EQ(std::bit_cast<uint32_t>(back[0]), 0x7fffffffu);
 }
 
 Floats Counting(int count) {
