@@ -36,7 +36,7 @@ struct ocl_pitch {
 class ocl_call {
  public:
   ocl_call(kelp_net* net, kelp_ref layer)
-      : net(net), layer(*object_at<kelp_layer>(net, layer)), layer_ref_(layer) {}
+      : net(net), layer(*object_at<kelp_layer>(net, layer)), layer_ref(layer) {}
 
   kelp_tensor& input(uint32_t i = 0) { return find(layer.inputs, i); }
   kelp_tensor& output(uint32_t i = 0) { return find(layer.outputs, i); }
@@ -45,7 +45,7 @@ class ocl_call {
 
   template <typename Params>
   const Params& params() const {
-    return layer_params<Params>(net, layer_ref_);
+    return layer_params<Params>(net, layer_ref);
   }
 
   // For outputs in 16-bit floats the kernel's variant for those. Returns 0 or 3.
@@ -66,9 +66,9 @@ class ocl_call {
 
   kelp_net* const net;
   const kelp_layer& layer;
+  const kelp_ref layer_ref;
 
  private:
-  kelp_ref layer_ref_;
   kelp_tensor none_ = {};
   bool complete_ = true;
 };

@@ -199,10 +199,8 @@ void add_pooling(ocl_plan& plan) {
   op->padding.tensor.buffer = -1;
   if (p.global_pooling) return;
   const kelp_dims &in = plan.in(), &out = plan.out();
-  kelp_pads whole, counted;
-  plan.pooling_pads(&whole, &counted);
-  op->counted = {counted.left, counted.right, counted.top, counted.bottom};
-  op->whole = {whole.left, whole.right, whole.top, whole.bottom};
+  plan.pooling_pads(&op->whole, &op->counted);
+  const kelp_pads& whole = op->whole;
   if (std::max({whole.left, whole.right, whole.top, whole.bottom}) <= 0) {
     op->whole = {};  // windows end inside
     return;

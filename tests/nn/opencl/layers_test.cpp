@@ -183,6 +183,50 @@ TEST_P(OclLayers, MatchTheProcessor) {
   }
 }
 
+// Callers may change the size of the inputs, as far as the memory goes.
+TEST_P(OclLayers, FollowTheirInputs) {
+  std::vector<LayerCase> cases = MoreLayers();
+  for (const LayerFamily& family : AllLayerFamilies()) {
+    cases.insert(cases.end(), family.cases.begin(), family.cases.end());
+  }
+  const struct {
+    const char* name;
+    kelp_dims planned, actual;
+    uint32_t status = kelp_ok;
+  } rows[] = {
+      {"maximum 2 x 2", {2, 5, 8, 7, 1}, {2, 5, 5, 5, 1}},
+      {"mean with pads", {2, 5, 8, 9, 1}, {1, 5, 7, 6, 1}},
+      {"transformed tiles", {2, 32, 8, 9, 1}, {1, 32, 5, 4, 1}},
+      {"large shares", {2, 5, 5, 7, 1}, {2, 4, 5, 7, 1}},
+      {"3 x 3", {1, 5, 5, 7, 1}, {1, 4, 5, 7, 1}, kelp_bad_argument},
+      {"inner product", {1, 5, 5, 7, 1}, {1, 5, 4, 7, 1}, kelp_bad_argument},
+      {"crop", {1, 5, 5, 7, 1}, {1, 5, 5, 5, 1}, kelp_bad_argument},
+  };
+  for (const auto& row : rows) {
+    SCOPED_TRACE(row.name);
+    LayerCase layer = *std::ranges::find(cases, row.name, &LayerCase::name);
+    const Floats input = Noise(row.actual, layer.offset, 1);
+    std::vector<Floats> results;
+    for (const uint32_t device : {kelp_device_cpu, kelp_device_opencl}) {
+      // The processor's network is made for the new size at once.
+      const bool resizes = device == kelp_device_opencl;
+      if (!resizes && row.status) continue;
+      net_builder net(40, device);
+      net.output(layer.build(net, {net.input(resizes ? row.planned : row.actual)})[0]);
+      LoadedNet loaded(net.build());
+      ASSERT_EQ(loaded.status(), kelp_ok);
+      const auto& [n, c, h, w, d] = row.actual;
+      const int32_t dims[] = {n, c, h, w};
+      Floats& result = results.emplace_back(10000);
+      QelN_set_input_dims(loaded.get(), 0, dims);
+      QelN_set_input_data(loaded.get(), 0, input.data());
+      QelN_set_output_data(loaded.get(), 0, result.data());
+      ASSERT_EQ(QelN_forward(loaded.get(), nullptr), row.status);
+    }
+    if (row.status == kelp_ok) ExpectAlike(results[0], results[1], 1e-4f);
+  }
+}
+
 // ---- Kinds that only GPUs run
 
 // A tensor by position; outside it is 0.

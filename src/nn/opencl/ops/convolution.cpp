@@ -93,7 +93,9 @@ struct convolution : ocl_convolution_record {
       }
     }
     const kelp_tensor& out = call.output();
-    if (!source_suffices(w, !padding.used && depthwise, source.dims, out.dims)) {
+    const bool pads_inside = w.group > 1 && depthwise && !padding.used;
+    if (!weights_suit(call.constant().dims, w, source.dims, out.dims) ||
+        !source_suffices(w, pads_inside, source.dims, out.dims)) {
       return kelp_bad_argument;
     }
     return prepare_window_kernel(&main, source, out,
@@ -135,7 +137,9 @@ struct computed_weights_convolution : ocl_computed_weights_record {
       }
     }
     const kelp_tensor &computed = call.input(1), &out = call.output();
-    if (w.group < 1 || !source_suffices(w, !is_padded && depthwise, source.dims, out.dims)) {
+    const bool pads_inside = w.group > 1 && depthwise && !is_padded;
+    if (w.group < 1 || !weights_suit(computed.dims, w, source.dims, out.dims) ||
+        !source_suffices(w, pads_inside, source.dims, out.dims)) {
       return kelp_bad_argument;
     }
     if (const uint32_t status = prepare_reorder(w, computed, call.input().dims.c / w.group, out)) {
@@ -192,7 +196,9 @@ struct convolution3d : ocl_convolution3d_record {
     const kelp_tensor &out = call.output(), &weights = call.constant(0), &bias = call.constant(1),
                       &slope = call.constant(2);
     const kelp_dims &from = source.dims, &to = out.dims;
-    if (!window_fits(from.d, to.d, p.kernel_d, p.stride_d, p.dilation_d) ||
+    const int64_t taps = int64_t{p.kernel_d} * p.kernel_h * p.kernel_w;
+    if (!weights_suit(weights.dims, taps, from.c, to.c, p.group) ||
+        !window_fits(from.d, to.d, p.kernel_d, p.stride_d, p.dilation_d) ||
         !window_fits(from.h, to.h, p.kernel_h, p.stride_h, p.dilation_h) ||
         !window_fits(from.w, to.w, p.kernel_w, p.stride_w, p.dilation_w)) {
       return kelp_bad_argument;

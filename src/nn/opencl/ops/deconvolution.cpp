@@ -49,6 +49,7 @@ struct deconvolution : ocl_deconvolution_record {
     const kelp_window_params& w = p.window;
     const kelp_tensor& out = call.output();
     kelp_tensor source = call.input(), target = out;
+    if (!weights_suit(call.constant().dims, w, source.dims, out.dims)) return kelp_bad_argument;
     if (padding.used) {
       if (const uint32_t status = prepare_padding(call, &padding.kernel, padding.tensor, input_pads,
                                                   w.pad_value.number, &source)) {

@@ -14,6 +14,11 @@ bool is_interleaved(uint32_t layout) {
 }
 bool is_frame(uint32_t layout) { return layout == 16 || layout == 17; }
 
+// Frames keep their arrangement on the device.
+bool suits(const kelp_binding& user, const kelp_tensor& tensor) {
+  return !is_frame(tensor.layout) || user.layout == tensor.layout;
+}
+
 uint64_t round_up(uint64_t value, uint32_t unit) { return (value + unit - 1) & -uint64_t{unit}; }
 
 // Elements from row to row, plane to plane and channel to channel of a planar array.
@@ -169,7 +174,6 @@ struct io_operator : ocl_io_record {
   }
 
   uint32_t prepare(const kelp_binding& user, const kelp_tensor& tensor, bool is_input) {
-    if (is_frame(tensor.layout) && user.layout != tensor.layout) return kelp_bad_argument;
     const auto& [n, c, h, w, d] = user.dims;
     const wide_pitches planar = planar_pitches(user);
     if (std::min({n, c, h, w, d}) < 1) return kelp_bad_argument;
@@ -225,6 +229,7 @@ struct input : io_operator {
          given.d > room.d)) {
       return kelp_bad_argument;
     }
+    if (!suits(caller, tensor)) return kelp_bad_argument;
     if (!caller.user_data) return kelp_ok;
     if (!is_input_dtype(caller.dtype)) return kelp_bad_argument;
     return io_operator::prepare(caller, tensor, true);
@@ -259,7 +264,9 @@ struct output : io_operator {
     const bool same =
         caller.dtype == tensor.dtype &&
         (caller.dtype == kelp_i32 || caller.dtype == kelp_i16 || caller.dtype == kelp_u32);
-    if (!same && !is_input_dtype(caller.dtype)) return kelp_bad_argument;
+    if (!suits(caller, tensor) || (!same && !is_input_dtype(caller.dtype))) {
+      return kelp_bad_argument;
+    }
     return io_operator::prepare(caller, tensor, false);
   }
 

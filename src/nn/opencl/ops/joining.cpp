@@ -225,19 +225,20 @@ struct shuffled_concatenation : ocl_shuffled_concatenation_record {
   uint32_t prepare_join(ocl_call& call, kernel_handle* kernel, const kelp_tensor& first,
                         const kelp_tensor& second, const kelp_tensor& target) {
     // Planes are taken in turn, and count as channels where there are slopes.
-    const kelp_dims& d = target.dims;
-    if (first.dims.c != second.dims.c || d.d > 1 || (activation.active && d.n > 1)) {
+    const kelp_dims &a = first.dims, &b = second.dims, &d = target.dims;
+    if (a.n != b.n || a.c != b.c || a.h != b.h || a.w != b.w || d.d > 1 ||
+        (activation.active && d.n > 1)) {
       return kelp_bad_argument;
     }
     const kelp_tensor& slope = call.constant();
-    const ocl_pitch a = pitch_of(first), b = pitch_of(second), to = pitch_of(target);
+    const ocl_pitch pa = pitch_of(first), pb = pitch_of(second), to = pitch_of(target);
     return ocl_arguments(kernel)
         .tensor(first)
         .tensor(second)
         .tensor(target)
         .tensor(slope)
         .value(activation.limit)
-        .shape<8>({a.row, a.plane, b.row, b.plane, to.row, to.plane, memory_pitch(slope).plane,
+        .shape<8>({pa.row, pa.plane, pb.row, pb.plane, to.row, to.plane, memory_pitch(slope).plane,
                    int32_t(activation.active)})
         .cover(target.dims);
   }

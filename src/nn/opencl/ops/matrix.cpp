@@ -21,6 +21,14 @@ struct inner_product : ocl_inner_product_record {
     const kelp_dims &from = in.dims, &to = out.dims;
     const ocl_pitch source = pitch_of(in), target = pitch_of(out), weights = memory_pitch(weight),
                     biases = memory_pitch(bias), slopes = memory_pitch(slope);
+    const int64_t row = axis == width      ? from.w
+                        : axis == channels ? from.c
+                                           : int64_t{from.c} * from.h * from.w;
+    const kelp_dims& table = weight.dims;
+    if (table.n != (axis == width ? to.w : to.c) ||
+        int64_t{table.c} * table.h * table.w * table.d != row) {
+      return kelp_bad_argument;
+    }
     ocl_arguments arguments(&kernel);
     arguments.tensor(in)
         .tensor(out)
@@ -97,9 +105,10 @@ struct lstm : ocl_lstm_record {
     const kelp_tensor &in = call.input(), &out = call.output();
     const kelp_tensor &input_weights = call.constant(0), &own_weights = call.constant(1),
                       &bias = call.constant(2);
-    kelp_tensor all = gates.get();
-    if (const uint32_t status = bind_own_tensor(call.net, gates_buffer, &all)) return status;
     const kelp_dims &from = in.dims, &to = out.dims;
+    kelp_tensor all = gates.get();
+    all.dims = {to.n, to.h, 4, to.w, 1};
+    if (const uint32_t status = bind_own_tensor(call.net, gates_buffer, &all)) return status;
     for (const ocl_owned_tensor* own : own_tensors()) {
       const kelp_dims room = own->get().dims;
       if (to.w > room.w || to.n > room.c) return kelp_bad_argument;

@@ -111,6 +111,15 @@ struct strided_slice : ocl_simple_operator {
                           const std::array<int32_t, 5>& begin,
                           const std::array<int32_t, 5>& stride) {
     const kelp_dims &in = call.input().dims, &out = call.output().dims;
+    const int32_t extents[] = {in.n, in.c, in.h, in.w, in.d};
+    const int32_t counts[] = {out.n, out.c, out.h, out.w, out.d};
+    for (int axis = 0; axis < 5; ++axis) {
+      const int64_t last = begin[axis] + (int64_t{counts[axis]} - 1) * stride[axis];
+      if (std::min<int64_t>(begin[axis], last) < 0 ||
+          std::max<int64_t>(begin[axis], last) >= extents[axis]) {
+        return kelp_bad_argument;
+      }
+    }
     const ocl_pitch from = pitch_of(call.input()), to = pitch_of(call.output());
     ocl_arguments arguments(kernel);
     return tensors(arguments, call)
@@ -164,7 +173,8 @@ struct shuffle_channel : ocl_simple_operator {
   uint32_t prepare(ocl_call& call) {
     const ocl_pitch from = pitch_of(call.input()), to = pitch_of(call.output());
     const auto& p = call.params<kelp_shufflechannel_params>();
-    const int32_t group = (i32(call.input().dims.c) / p.kernel_group).v;
+    const int32_t channels = call.input().dims.c, group = (i32(channels) / p.kernel_group).v;
+    if (int64_t{group} * p.group != channels) return kelp_bad_argument;
     ocl_arguments arguments(&kernel);
     return tensors(arguments, call)
         .shape<8>({from.row, from.plane, to.row, to.plane, group, p.group, p.order})

@@ -46,6 +46,9 @@ uint32_t prepare_statistics(kernel_handle* kernel, const kelp_tensor& in,
   const bool by_rows = layout.by == spread::rows, grouped = layout.by == spread::groups;
   const int64_t planes = int64_t{d.n} * (by_rows ? d.c * d.d : grouped ? layout.groups : d.c);
   const int32_t numbers = by_rows ? d.h : 1;
+  if (grouped && int64_t{layout.per_group} * layout.groups != int64_t{d.c} * d.d) {
+    return kelp_bad_argument;
+  }
   if (!holds(mean, planes, numbers) || !holds(deviation, planes, numbers)) {
     return kelp_bad_argument;
   }
@@ -264,6 +267,7 @@ struct max_select_norm : ocl_max_select_norm_record {
     const kelp_tensor &in = call.input(), &out = call.output();
     const auto& p = call.params<kelp_kind55_params>();
     kelp_tensor between = strong.record.get();
+    between.dims = in.dims;
     if (const uint32_t status = bind_own_tensor(call.net, strong.buffer, &between)) return status;
     const ocl_pitch from = pitch_of(in), middle = pitch_of(between), to = pitch_of(out);
     if (const uint32_t status = ocl_arguments(&step0)

@@ -66,19 +66,29 @@ struct pooling : ocl_pooling_record {
       return prepare_global(&main, in, out, share(int64_t{d.d} * d.w * d.h));
     }
     kelp_tensor source = in;
+    kelp_pads all = whole, some = counted;
     if (padding.used) {
-      if (const uint32_t status = prepare_padding(
-              call, &padding.kernel, padding.tensor,
-              {whole.top, whole.left, whole.bottom, whole.right}, p.pad_value.number, &source)) {
+      const kelp_dims planned = padding.tensor.record.get().dims;
+      if (all.left + d.w + all.right != planned.w || all.top + d.h + all.bottom != planned.h) {
+        // Inputs of other sizes need other pads for their last windows.
+        kelp_pooling_pads(call.net, call.layer_ref, &all, &some);
+      }
+      if (const uint32_t status = prepare_padding(call, &padding.kernel, padding.tensor,
+                                                  {all.top, all.left, all.bottom, all.right},
+                                                  p.pad_value.number, &source)) {
         return status;
       }
+    }
+    if (!along_width && (!window_fits(source.dims.h, out.dims.h, p.kernel_h, p.stride_h, 1) ||
+                         !window_fits(source.dims.w, out.dims.w, p.kernel_w, p.stride_w, 1))) {
+      return kelp_bad_argument;
     }
     const ocl_pitch from = pitch_of(source), to = pitch_of(out);
     return ocl_arguments(&main)
         .tensor(source)
         .tensor(out)
-        .shape<16>({d.w, d.h, from.row, from.plane, to.row, to.plane, counted.left, counted.right,
-                    counted.top, counted.bottom, whole.left, whole.right, whole.top, whole.bottom})
+        .shape<16>({d.w, d.h, from.row, from.plane, to.row, to.plane, some.left, some.right,
+                    some.top, some.bottom, all.left, all.right, all.top, all.bottom})
         .cover(out.dims);
   }
 };

@@ -2,6 +2,7 @@
 // these, and the operators add what they do. Reserved words are 0, as are kernels.
 #pragma once
 
+#include "nn/core/pooling_pads.h"
 #include "nn/core/tensor.h"
 #include "nn/opencl/kernel.h"
 
@@ -185,11 +186,8 @@ struct ocl_pooling_record {
   uint32_t type;
   kernel_handle main;
   ocl_padded_copy padding;
-  struct pads {
-    int32_t left, right, top, bottom;
-  };
-  pads counted;  // by an average
-  pads whole;    // with what the last window needs
+  kelp_pads counted;  // by an average
+  kelp_pads whole;    // with what the last window needs
   uint32_t along_width;
   uint32_t reserved[32];
 };

@@ -32,6 +32,13 @@ struct transform : ocl_transform_record {
     int32_t length, count;
   };
 
+  // What lies between the passes: both parts of each frequency side by side.
+  uint32_t bind_between(kelp_net* net, const kelp_dims& image, kelp_tensor* half) const {
+    *half = between.record.get();
+    half->dims = {image.n, image.c, image.h, 2 * (image.w / 2 + 1), 1};
+    return bind_own_tensor(net, between.buffer, half);
+  }
+
   static uint32_t prepare_pass(kernel_handle* kernel, const kelp_tensor& from,
                                const kelp_tensor& to, bool along_rows, extents extent,
                                float scale) {
@@ -71,8 +78,8 @@ struct fft : transform {
     if (axes < 1) return kelp_ok;
     const extents lines = {in.dims.w, in.dims.h};
     if (axes == 1) return prepare_pass(&rows, in, out, true, lines, scale);
-    kelp_tensor half = between.record.get();
-    if (const uint32_t status = bind_own_tensor(call.net, between.buffer, &half)) return status;
+    kelp_tensor half;
+    if (const uint32_t status = bind_between(call.net, in.dims, &half)) return status;
     if (const uint32_t status = prepare_pass(&rows, in, half, true, lines, 1)) return status;
     return prepare_pass(&columns, half, out, false, {half.dims.h, half.dims.w}, scale);
   }
@@ -96,8 +103,8 @@ struct ifft : transform {
     if (axes < 1) return kelp_ok;
     const extents lines = {out.dims.w, out.dims.h};
     if (axes == 1) return prepare_pass(&rows, in, out, true, lines, scale);
-    kelp_tensor half = between.record.get();
-    if (const uint32_t status = bind_own_tensor(call.net, between.buffer, &half)) return status;
+    kelp_tensor half;
+    if (const uint32_t status = bind_between(call.net, out.dims, &half)) return status;
     if (const uint32_t status =
             prepare_pass(&columns, in, half, false, {out.dims.h, half.dims.w}, 1)) {
       return status;

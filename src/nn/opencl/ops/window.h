@@ -41,6 +41,19 @@ struct ocl_weights {
                                              const ocl_activation& activation, int32_t group,
                                              int32_t batch);
 
+// Whether a layer's weights were made for so many channels.
+inline bool weights_suit(const kelp_dims& weights, int64_t taps, int32_t inputs, int32_t outputs,
+                         int32_t group) {
+  group = std::max(group, 1);
+  return inputs % group == 0 && outputs % group == 0 &&
+         int64_t{weights.n} * weights.c * weights.h * weights.w * weights.d ==
+             int64_t{inputs / group} * outputs * taps;
+}
+inline bool weights_suit(const kelp_dims& weights, const kelp_window_params& w, const kelp_dims& in,
+                         const kelp_dims& out) {
+  return weights_suit(weights, int64_t{w.kernel_h} * w.kernel_w, in.c, out.c, w.group);
+}
+
 // Whether the window's last position ends inside so many pixels.
 inline bool window_fits(int64_t extent, int64_t count, int64_t kernel, int64_t stride,
                         int64_t dilation) {

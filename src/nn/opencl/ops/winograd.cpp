@@ -84,6 +84,7 @@ struct winograd : winograd_base {
     const kelp_window_params& w = call.params<kelp_conv_params>().window;
     const kelp_tensor& out = call.output();
     const kelp_dims &in = call.input().dims, &to = out.dims;
+    if (!weights_suit(call.constant().dims, w, in, to)) return kelp_bad_argument;
     kelp_tensor source = call.input();
     if (padding.used) {
       const ocl_pads pads = {w.pad_top, w.pad_left, w.pad_bottom + missing(to.h),
@@ -94,6 +95,9 @@ struct winograd : winograd_base {
       }
     }
     kelp_tensor spread = inputs.get(), multiplied = products.get();
+    const int32_t row = tile * tiles(to.h) * tiles(to.w);  // a texel for each tile
+    spread.dims = {in.n, values, round_up4(in.c) / 4, row, 1};
+    multiplied.dims = {in.n, values, round_up4(to.c) / 4, row, 1};
     if (bind_own_tensor(call.net, input_buffer, &spread) ||
         bind_own_tensor(call.net, product_buffer, &multiplied)) {
       return kelp_bad_argument;
