@@ -42,39 +42,39 @@ struct kelp_back_end {
   // What the caller of the runtime reaches. QelN_CPU and QelN_GPU serve every device that
   // the graph driver runs. Another interface makes a handle of its own in `create`, with
   // its table where kelp_net has `ops`, and frees it in `release`.
-  const kelp_net_ops* net_ops;
+  const kelp_net_ops* net_ops = nullptr;
 
   // What the graph driver calls; null when the device runs whole networks by itself. The
   // loader then examines nothing behind the image's header, and `check` isn't called.
-  const kelp_device_ops* device_ops;
+  const kelp_device_ops* device_ops = nullptr;
 
   // The device's environment and operators, by ascending code; networks of the device may
   // hold no others. An operator that runs layers of several kinds has a row for each. A row
   // may also name another device's type.
-  std::span<const kelp_type_row> types;
+  std::span<const kelp_type_row> types = {};
 
   // Memory for the loader's copy of the graph image, on 8-byte boundaries; null: the heap.
   // The loader frees the copy after a failure, QelN_release at the end. Devices without
   // graph driver own it once `create` has set the handle, and give it to kelp_free_image.
-  void* (*allocate_image)(uint32_t bytes);
-  void (*free_image)(void* image);
+  void* (*allocate_image)(uint32_t bytes) = nullptr;
+  void (*free_image)(void* image) = nullptr;
 
   // Sets work_base for a caller's workspace; null: it starts where the caller says. A
   // workspace that the network allocates itself is on a 16-byte boundary and zero.
-  uint32_t (*place_workspace)(kelp_net* net, void* workspace, uint32_t bytes);
+  uint32_t (*place_workspace)(kelp_net* net, void* workspace, uint32_t bytes) = nullptr;
 
   // The device's part of validation, once core has examined every object: what stands in
   // environment and operator objects, and the words of tensors whose meaning is the device's.
   // References in there are followed only after `objects` has accepted them.
-  uint32_t (*check)(kelp_net* net, kelp_object_map& objects);
+  uint32_t (*check)(kelp_net* net, kelp_object_map& objects) = nullptr;
 
   // After each shape inference: 2 when a tensor outgrew its memory.
-  uint32_t (*check_shapes)(kelp_net* net);
+  uint32_t (*check_shapes)(kelp_net* net) = nullptr;
 
   // For building a network whose shapes are known: makes its environment and operators,
   // finds places for its tensors and sets work_size. Constants lie at const_base already;
   // more fit behind them, from const_pool. See building.h.
-  uint32_t (*plan)(kelp_net* net);
+  uint32_t (*plan)(kelp_net* net) = nullptr;
 };
 
 // All back ends of this library.

@@ -18,16 +18,16 @@ struct kelp_device {
 // slot's counterpart is called too, for what was half made.
 struct kelp_device_ops {
   kelp_device* (*instance)();
-  uint32_t (*runtime_init)(kelp_device* device);
-  void (*runtime_deinit)(kelp_device* device);
+  uint32_t (*runtime_init)(kelp_device* device) = nullptr;
+  void (*runtime_deinit)(kelp_device* device) = nullptr;
   // For each constant of each layer.
-  uint32_t (*const_prepare)(kelp_device* device, kelp_net* net, kelp_ref tensor);
-  void (*const_release)(kelp_device* device, kelp_net* net, kelp_ref tensor);
+  uint32_t (*const_prepare)(kelp_device* device, kelp_net* net, kelp_ref tensor) = nullptr;
+  void (*const_release)(kelp_device* device, kelp_net* net, kelp_ref tensor) = nullptr;
   // For building a network: make the environment, and the operator that runs a layer.
-  uint32_t (*create_env)(kelp_device* device, kelp_net* net, kelp_ref* env);
-  uint32_t (*create_op)(kelp_device* device, kelp_net* net, kelp_ref layer);
-  uint32_t (*context_setup)(kelp_device* device, kelp_net* net, uint64_t argument);
-  uint32_t (*context_teardown)(kelp_device* device, kelp_net* net);
+  uint32_t (*create_env)(kelp_device* device, kelp_net* net, kelp_ref* env) = nullptr;
+  uint32_t (*create_op)(kelp_device* device, kelp_net* net, kelp_ref layer) = nullptr;
+  uint32_t (*context_setup)(kelp_device* device, kelp_net* net, uint64_t argument) = nullptr;
+  uint32_t (*context_teardown)(kelp_device* device, kelp_net* net) = nullptr;
 };
 
 // Attaches the network's device, binds constants and tensors and creates the

@@ -132,7 +132,6 @@ template <kelp_side side>
 constexpr kelp_io_ops io_ops() {
   return {
       .set_data = setter<side, kelp_set_data>,
-      .get_tensor = nullptr,
       .set_dims = setter<side, kelp_set_dims>,
       .set_align = setter<side, kelp_set_align>,
       .set_type = setter<side, kelp_set_type>,

@@ -34,13 +34,13 @@ struct kelp_op_type {
 
 struct kelp_env_type {
   uint32_t object_size;
-  void (*ctor)(kelp_net* net, void* object);
-  void (*dtor)(kelp_net* net, void* object);
-  void (*finalize)(kelp_net* net, kelp_ref env);  // closes the planning of a new network
-  uint32_t (*init)(kelp_net* net, kelp_ref env);
-  uint32_t (*bind)(kelp_net* net, kelp_ref env, kelp_ref tensor);
-  void (*unbind)(kelp_net* net, kelp_ref env, kelp_ref tensor);
-  void (*release)(kelp_net* net, kelp_ref env);
+  void (*ctor)(kelp_net* net, void* object) = nullptr;
+  void (*dtor)(kelp_net* net, void* object) = nullptr;
+  void (*finalize)(kelp_net* net, kelp_ref env) = nullptr;  // closes the planning of a new network
+  uint32_t (*init)(kelp_net* net, kelp_ref env) = nullptr;
+  uint32_t (*bind)(kelp_net* net, kelp_ref env, kelp_ref tensor) = nullptr;
+  void (*unbind)(kelp_net* net, kelp_ref env, kelp_ref tensor) = nullptr;
+  void (*release)(kelp_net* net, kelp_ref env) = nullptr;
 };
 
 enum class kelp_family { none, layer, op, env };

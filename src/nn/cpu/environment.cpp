@@ -108,14 +108,9 @@ void release(kelp_net* net, kelp_ref ref) {
 
 const kelp_device_ops kelp_cpu_device_ops = {
     .instance = instance,
-    .runtime_init = nullptr,
-    .runtime_deinit = nullptr,
     .const_prepare = nullptr,  // operators read constants where they lie
-    .const_release = nullptr,
     .create_env = create_env,
     .create_op = kelp_cpu_create_op,
-    .context_setup = nullptr,
-    .context_teardown = nullptr,
 };
 
 const kelp_env_type kelp_cpu_env_type = {

@@ -177,10 +177,7 @@ const kelp_back_end kelp_ocl_back_end = {
     .net_ops = &QelN_GPU,
     .device_ops = &kelp_ocl_device_ops,
     .types = types,
-    .allocate_image = nullptr,
-    .free_image = nullptr,
     .place_workspace = place_workspace,
     .check = check,
-    .check_shapes = nullptr,
     .plan = kelp_ocl_plan,
 };

@@ -221,17 +221,12 @@ const kelp_device_ops kelp_ocl_device_ops = {
     .runtime_deinit = runtime_deinit,
     .const_prepare = const_prepare,
     .const_release = const_release,
-    .create_env = nullptr,
-    .create_op = nullptr,
     .context_setup = context_setup,
     .context_teardown = context_teardown,
 };
 
 const kelp_env_type kelp_ocl_env_type = {
     .object_size = sizeof(kelp_ocl_env),
-    .ctor = nullptr,
-    .dtor = nullptr,
-    .finalize = nullptr,
     .init = init,
     .bind = bind,
     .unbind = unbind,

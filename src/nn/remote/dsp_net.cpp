@@ -270,7 +270,6 @@ constexpr kelp_io_ops io_ops() {
   using desc = kelp_rpc_tensor_desc;
   return {
       .set_data = set_data<side>,
-      .get_tensor = nullptr,
       .set_dims = set_dims<side>,
       .set_align = set_align<side>,
       .set_type = set<side, &desc::dtype>,
@@ -284,34 +283,23 @@ constexpr kelp_io_ops io_ops() {
   };
 }
 
-constexpr kelp_net_ops make_ops() {
-  kelp_net_ops ops = {};
-  ops.create = create;
-  ops.forward = forward;
-  ops.release = release;
-  ops.inputs = io_ops<kelp_side::input>();
-  ops.outputs = io_ops<kelp_side::output>();
-  ops.query = query;
-  ops.set_param = set_param;
-  ops.context_setup = context_setup;
-  ops.context_exchange = QelN_RPC_HVX_context_exchange;
-  ops.set_context_flag = set_context_flag;
-  return ops;
-}
-
 }  // namespace
 
-constexpr kelp_net_ops QelN_RPC_HVX = make_ops();
+constexpr kelp_net_ops QelN_RPC_HVX = {
+    .create = create,
+    .forward = forward,
+    .release = release,
+    .inputs = io_ops<kelp_side::input>(),
+    .outputs = io_ops<kelp_side::output>(),
+    .query = query,
+    .set_param = set_param,
+    .context_setup = context_setup,
+    .context_exchange = QelN_RPC_HVX_context_exchange,
+    .set_context_flag = set_context_flag,
+};
 
 const kelp_back_end kelp_dsp_back_end = {
     .key = kelp_device_dsp,
     .net_ops = &QelN_RPC_HVX,
-    .device_ops = nullptr,
-    .types = {},
-    .allocate_image = nullptr,
-    .free_image = nullptr,
-    .place_workspace = nullptr,
-    .check = nullptr,
-    .check_shapes = nullptr,
     .plan = kelp_cpu_plan,  // the device knows the operators by the processor's types
 };

@@ -163,52 +163,41 @@ uint32_t get_version(uint32_t version[4]) {
 }
 
 template <kelp_side side>
-constexpr kelp_io_ops io_ops() {
+constexpr kelp_io_ops io_ops(decltype(kelp_io_ops::get_dims) get_dims) {
   using io = kelp_io_ops;
   constexpr auto of = side == kelp_side::input ? &kelp_net_ops::inputs : &kelp_net_ops::outputs;
   return {
       .set_data = set_data<side>,
-      .get_tensor = nullptr,
       .set_dims = in_image<of, &io::set_dims>,
       .set_align = in_image<of, &io::set_align>,
       .set_type = in_image<of, &io::set_type>,
       .set_layout = in_image<of, &io::set_layout>,
       .get_scale = in_image<of, &io::get_scale>,
       .get_zero_point = in_image<of, &io::get_zero_point>,
-      .get_dims = in_image<of, &io::get_dims>,
+      .get_dims = get_dims,
       .get_type = in_image<of, &io::get_type>,
       .get_layout = in_image<of, &io::get_layout>,
       .get_count = get_count<side>,
   };
 }
 
-constexpr kelp_net_ops make_ops() {
-  kelp_net_ops ops = {};
-  ops.create = create;
-  ops.forward = forward;
-  ops.release = release;
-  ops.inputs = io_ops<kelp_side::input>();
-  ops.outputs = io_ops<kelp_side::output>();
-  ops.outputs.get_dims = get_output_dims;  // only the VPU knows them
-  ops.query = query;
-  ops.set_param = set_param;
-  ops.get_version = get_version;
-  return ops;
-}
-
 }  // namespace
 
-constexpr kelp_net_ops QelN_VPU = make_ops();
+constexpr kelp_net_ops QelN_VPU = {
+    .create = create,
+    .forward = forward,
+    .release = release,
+    .inputs = io_ops<kelp_side::input>(in_image<&kelp_net_ops::inputs, &kelp_io_ops::get_dims>),
+    .outputs = io_ops<kelp_side::output>(get_output_dims),
+    .query = query,
+    .set_param = set_param,
+    .get_version = get_version,
+};
 
 const kelp_back_end kelp_vpu_back_end = {
     .key = kelp_device_vpu,
     .net_ops = &QelN_VPU,
-    .device_ops = nullptr,
-    .types = {},
     .allocate_image = allocate_image,
     .free_image = free_image,
-    .place_workspace = nullptr,
-    .check = nullptr,
-    .check_shapes = nullptr,
     .plan = kelp_cpu_plan,  // the device knows the operators by the processor's types
 };

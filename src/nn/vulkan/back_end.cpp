@@ -192,14 +192,11 @@ uint32_t create_op(kelp_device*, kelp_net* net, kelp_ref ref) {
 
 constexpr kelp_device_ops device_ops = {
     .instance = instance,
-    .runtime_init = nullptr,
     .runtime_deinit = [](kelp_device*) { kelp_vk_release(); },
     .const_prepare = prepare_constant,
     .const_release = release_constant,
     .create_env = create_env,
     .create_op = create_op,
-    .context_setup = nullptr,
-    .context_teardown = nullptr,
 };
 
 uint32_t check(kelp_net* net, kelp_object_map& objects) {
@@ -218,9 +215,6 @@ const kelp_back_end kelp_vk_back_end = {
     .net_ops = &QelN_GPU,
     .device_ops = &device_ops,
     .types = types,
-    .allocate_image = nullptr,
-    .free_image = nullptr,
-    .place_workspace = nullptr,
     .check = check,
     .check_shapes = kelp_vk_check_shapes,
     .plan = kelp_vk_plan,

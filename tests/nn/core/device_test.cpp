@@ -51,25 +51,17 @@ const kelp_device_ops smallDevice = {
     .runtime_deinit = [](kelp_device*) { calls += 'R'; },
     .const_prepare = [](kelp_device*, kelp_net*, kelp_ref) { return Take('c'); },
     .const_release = [](kelp_device*, kelp_net*, kelp_ref) { calls += 'C'; },
-    .create_env = nullptr,
     .create_op = [](kelp_device*, kelp_net* net, kelp_ref ref) -> uint32_t {
       const kelp_back_end& device = *kelp_find_back_end(kKey);
       const uint32_t kind = type_of<kelp_layer_type>(net, ref)->kind;
       const uint32_t code = kelp_find_op(device, kind, kelp_serves_floats);
       return (object_at<kelp_layer>(net, ref)->op = kelp_object_create(net, code)) == 0;
     },
-    .context_setup = nullptr,
-    .context_teardown = nullptr,
 };
 
 constexpr kelp_env_type envType = {
     .object_size = 4,
-    .ctor = nullptr,
-    .dtor = nullptr,
-    .finalize = nullptr,
     .init = [](kelp_net*, kelp_ref) { return Take('e'); },
-    .bind = nullptr,
-    .unbind = nullptr,
     .release = [](kelp_net*, kelp_ref) { calls += 'E'; },
 };
 constexpr kelp_op_type opType = {
@@ -102,9 +94,6 @@ const kelp_back_end device = {
           --images;
           std::free(image);
         },
-    .place_workspace = nullptr,
-    .check = nullptr,
-    .check_shapes = nullptr,
     .plan = [](kelp_net* net) -> uint32_t {
       net->env = kelp_object_create(net, kEnv);
       return kelp_net_create_ops(net, smallDevice);
