@@ -9,7 +9,7 @@
 //   #extension GL_GOOGLE_include_directive : require
 //   layout(push_constant) uniform push_words { int w, h, planes; float slope; } push;
 //   #include "tensors.glsl"
-//   layout(constant_id = 3) const int code = 0;            // the first of the spec ints
+//   layout(constant_id = 3) const int code = 0;            // the first of the specialization ints
 //   SOURCE(0, source, ivec2(push.w, push.h))               // binding 0, read
 //   RESULT(1, result, ivec2(push.w, push.h))               // binding 1, written
 //   void main() {
@@ -35,7 +35,7 @@
 // - Constants: VECTOR for biases, slopes and factors (always f32, four values a quad),
 //   CODE_VECTOR for those of type i32, WEIGHTS for packed weights (x input channel, y quad
 //   of output channels, z kernel cell). A missing one is bound to a placeholder: don't read
-//   it unless the spec ints or words say that it is there.
+//   it unless the specialization ints or words say that it is there.
 // - STAGING is memory of the host, 32-bit words in either mode.
 
 layout(local_size_x_id = 0, local_size_y_id = 1, local_size_z_id = 2) in;
