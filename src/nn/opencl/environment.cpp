@@ -251,7 +251,7 @@ ocl_memory* context_memory(const ocl_context_block& block) {
 
 bool fits_memory(const kelp_tensor& tensor) {
   const ocl_memory* memory = memory_of(tensor);
-  if (!memory || ocl_form_of(tensor.layout) != ocl_form::packed) return true;
+  if (!memory) return true;
   const auto& [n, c, h, w, d] = tensor.dims;
   if (n < 1 || c < 1 || h < 1 || w < 1 || d < 0) return false;
   const uint64_t row = tensor.align[0], rows = tensor.align[1];

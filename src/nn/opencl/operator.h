@@ -57,7 +57,16 @@ class ocl_call {
   uint32_t convert_constants() {
     const kelp_tensor* out = tensor_at(net, layer.outputs, 0);
     const bool half = out && out->dtype == kelp_f16;
-    return half ? convert_constants_to_half(net, layer.consts) : uint32_t{kelp_ok};
+    if (half) {
+      if (const uint32_t status = convert_constants_to_half(net, layer.consts)) return status;
+    }
+    // Kernels would read beyond the end of smaller elements.
+    const uint32_t bytes = element_bytes(half ? kelp_f16 : kelp_f32);
+    for (uint32_t i = 0; i < layer.consts.count; ++i) {
+      const ocl_memory* memory = memory_of(*tensor_at(net, layer.consts, i));
+      if (memory && element_bytes(memory->dtype()) < bytes) return kelp_bad_argument;
+    }
+    return kelp_ok;
   }
 
   bool is_complete() const { return complete_; }

@@ -121,6 +121,32 @@ TEST_P(OclNetwork, ReportsTheDriversFailures) {
   }
 }
 
+// Kernels would read beyond them.
+TEST_P(OclNetwork, RefusesConstantsThatEndTooSoon) {
+  const auto scales = [](uint32_t dtype, int32_t channels) {
+    const Floats factors(5, 2);
+    net_builder net(40, kelp_device_opencl);
+    net.output(net.add(25, {net.input({1, 5, 4, 6, 1})},
+                       [](layer_words words) { words.params<kelp_scale_params>().constants = 1; },
+                       {net_builder::floats(factors.data(), 5, {5, 1, 1, 1, 1}, kelp_bias)}));
+    model built = net.build();
+    const kelp_net* graph = GraphOf(built);
+    const auto* layer = object_at<kelp_layer>(GraphOf(built), element(graph, graph->layers, 0));
+    tensor_at(GraphOf(built), layer->consts, 0)->dtype = dtype;
+    object_at<ocl_scale_record>(GraphOf(built), layer->op)->scale[1] = channels;
+    LoadedNet loaded(std::move(built));
+    if (loaded.status()) return loaded.status();
+    const Floats input(120, 1);
+    Floats output(120);
+    QelN_set_input_data(loaded.get(), 0, input.data());
+    QelN_set_output_data(loaded.get(), 0, output.data());
+    return QelN_forward(loaded.get(), nullptr);
+  };
+  EXPECT_EQ(scales(kelp_f32, 0), kelp_ok) << "by channel";
+  EXPECT_EQ(scales(kelp_f32, 4), kelp_bad_argument);
+  EXPECT_EQ(scales(kelp_u8, 0), kelp_bad_argument);
+}
+
 // Constants lie in one buffer then.
 TEST_P(OclNetwork, UsesAWorkspace) {
   net_builder net(40, kelp_device_opencl);

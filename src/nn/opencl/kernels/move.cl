@@ -187,7 +187,8 @@ int3 source(int x, int y, int z, int16 shape) {
   }
   const int d = axes == 5 ? min(from[2], shape.s0 - 1) : 0;
   return (int3)(from[axes - 1], from[axes - 2],
-                (from[0] * shape.s1 + min(from[1], shape.s1 - 1)) * shape.s0 + d);
+                (min(from[0], shape.se - 1) * shape.s1 + min(from[1], shape.s1 - 1)) * shape.s0 +
+                    d);
 #elif defined(BODY_reshape_chw) || defined(BODY_reshape_hwc)
   const int d = z % shape.s9, c = z / shape.s9 % shape.sa, n = z / shape.s9 / shape.sa;
 #ifdef BODY_reshape_chw  // in the order N, C, D, H, W

@@ -149,6 +149,21 @@ void complete(operand_shape& shape, const operand_shape& otherwise) {
   }
 }
 
+// Whether what the kernel reads of a scale or bias lies in its memory.
+bool reaches(const kelp_tensor& tensor, const operand_shape& shape, ocl_pitch pitch,
+             const kelp_dims& out) {
+  const int32_t ends[] = {out.n, out.c, out.d, out.h, out.w};
+  int64_t last[5];
+  for (int i = 0; i < 5; ++i) {
+    last[i] = shape[i] == 1 ? 0 : int64_t{ends[i]} - 1;
+    if (last[i] >= shape[i]) return false;
+  }
+  const int64_t plane = (last[0] * shape[1] + last[1]) * shape[2] + last[2];
+  const int64_t element = plane * pitch.plane + last[3] * pitch.row + last[4];
+  const kelp_dims& d = tensor.dims;
+  return element < int64_t{d.n} * d.c * d.h * d.w * d.d;
+}
+
 struct scale_operands {
   const kelp_tensor *scale, *bias, *slope;
   ocl_pitch scale_pitch, bias_pitch, slope_pitch;
@@ -160,6 +175,11 @@ uint32_t prepare_scale(ocl_call& call, kernel_handle* kernel, const scale_operan
   const kelp_tensor &in = call.input(), &out = call.output();
   const kelp_dims &from = in.dims, &to = out.dims;
   const ocl_pitch source = pitch_of(in), target = pitch_of(out);
+  const bool scales = mode == 0 || mode == 1, shifts = mode == 0 || mode == 2 || mode == 3;
+  if ((scales && !reaches(*operands.scale, scale, operands.scale_pitch, to)) ||
+      (shifts && !reaches(*operands.bias, bias, operands.bias_pitch, to))) {
+    return kelp_bad_argument;
+  }
   ocl_arguments arguments(kernel);
   arguments.tensor(in).tensor(out);
   for (const kelp_tensor* operand : {operands.scale, operands.bias, operands.slope}) {

@@ -20,7 +20,7 @@ struct permute : ocl_simple_operator {
     ocl_arguments arguments(kernel);
     return tensors(arguments, call)
         .shape<16>({in.d, in.c, from.row, from.plane, out.d, out.c, to.row, to.plane, order[0],
-                    order[1], order[2], order[3], order[4], rank})
+                    order[1], order[2], order[3], order[4], rank, in.n})
         .cover(out);
   }
 

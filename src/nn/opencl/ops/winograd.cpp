@@ -69,7 +69,11 @@ struct winograd : winograd_base {
                          "winograd_4x4_3x3_step%d")) {
       return status;
     }
-    const int32_t inputs_c = call.input().dims.c, outputs = call.output().dims.c;
+    const kelp_dims &in = call.input().dims, &out = call.output().dims;
+    const int32_t inputs_c = in.c, outputs = out.c;
+    if (!weights_suit(call.constant().dims, call.params<kelp_conv_params>().window, in, out)) {
+      return kelp_bad_argument;
+    }
     if (const uint32_t status = allocate_weights(call, inputs_c)) return status;
     const ocl_pitch from = memory_pitch(call.constant()), to = memory_pitch(weights.get());
     const uint32_t status = ocl_arguments(&transform_weights)

@@ -37,8 +37,8 @@ TEST(Moves, PermuteAxes) {
   const struct {
     std::array<int, 5> order;
     int named;
-  } cases[] = {
-      {{0, 2, 3, 1}, 4}, {{0, 3, 1, 2}, 4}, {{0, 1, 3, 2}, 4}, {{0, 2}, 2}, {{0, 2, 4, 1, 3}, 5}};
+  } cases[] = {{{0, 2, 3, 1}, 4}, {{0, 3, 1, 2}, 4}, {{0, 1, 3, 2}, 4},
+               {{3, 1, 2, 0}, 4}, {{0, 2}, 2},       {{0, 2, 4, 1, 3}, 5}};
   for (const auto& p : cases) {
     const bool volumes = p.named == 5;
     const Tensor source = NoiseTensor({.n = 2, .c = 3, .d = volumes ? 2 : 1, .h = 5, .w = 6});
@@ -62,7 +62,7 @@ TEST(Moves, PermuteAxes) {
         [&](const Tensor& to) {
           return std::vector<int>{source.size.d, 3} + Pitches(source) +
                  std::vector<int>{size.d, size.c} + Pitches(to) +
-                 std::vector<int>(p.order.begin(), p.order.end()) + std::vector<int>{p.named};
+                 std::vector<int>(p.order.begin(), p.order.end()) + std::vector<int>{p.named, 2};
         },
         16);
   }
