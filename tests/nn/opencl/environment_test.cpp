@@ -147,6 +147,36 @@ TEST_P(OclNetwork, RefusesConstantsThatEndTooSoon) {
   EXPECT_EQ(scales(kelp_u8, 0), kelp_bad_argument);
 }
 
+TEST_P(OclNetwork, RefusesPiecesBeyondTheInput) {
+  const auto cut = [](int32_t count, int32_t channels) {
+    net_builder net(40, kelp_device_opencl);
+    const auto configure = [](layer_words words) {
+      auto& p = words.params<kelp_slice_params>();
+      p.axis = 1;
+      p.count = 3;
+      p.points[0] = 3;
+      p.points[1] = 6;
+    };
+    for (const auto& piece : net.add(17, {net.input({1, 9, 4, 6, 1})}, 3, {}, configure)) {
+      net.output(piece);
+    }
+    model built = net.build();
+    kelp_net* graph = GraphOf(built);
+    layer_params<kelp_slice_params>(graph, element(graph, graph->layers, 0)).count = count;
+    LoadedNet loaded(std::move(built));
+    if (loaded.status()) return loaded.status();
+    const Floats input(9 * 24, 1);
+    Floats outputs[3] = {Floats(72), Floats(72), Floats(72)};
+    const int32_t dims[] = {1, channels, 4, 6};
+    QelN_set_input_dims(loaded.get(), 0, dims);
+    QelN_set_input_data(loaded.get(), 0, input.data());
+    for (uint32_t i = 0; i < 3; ++i) QelN_set_output_data(loaded.get(), i, outputs[i].data());
+    return QelN_forward(loaded.get(), nullptr);
+  };
+  EXPECT_EQ(cut(3, 7), kelp_ok);
+  EXPECT_EQ(cut(2, 6), kelp_bad_argument) << "the third piece keeps its size";
+}
+
 // Constants lie in one buffer then.
 TEST_P(OclNetwork, UsesAWorkspace) {
   net_builder net(40, kelp_device_opencl);

@@ -159,6 +159,11 @@ struct slice : ocl_slice_record {
 
   uint32_t prepare(ocl_call& call) {
     axis_extents offset, extent(call.input().dims);
+    int64_t rest = extent[axis];
+    for (uint32_t i = 0; i < call.layer.outputs.count; ++i) {
+      rest -= axis_extents(call.output(i).dims)[axis];
+      if (rest < 0) return kelp_bad_argument;  // stored cuts may lie behind the input's end
+    }
     for (uint32_t i = 1; i < call.layer.outputs.count; ++i) {
       const int32_t length = axis_extents(call.output(i).dims)[axis];
       if (i == 1) offset[axis] = axis_extents(call.output(0).dims)[axis];

@@ -5,8 +5,10 @@
 
 namespace {
 
-// Memory that the first step fills and the second one reads.
-uint32_t allocate(ocl_owned_tensor* statistics, ocl_extents extents) {
+// Memory that the first step fills and the second one reads. Both write and read it in the
+// output's type, whatever the stored record says.
+uint32_t allocate(ocl_call& call, ocl_owned_tensor* statistics, ocl_extents extents) {
+  if (statistics->get().dtype != call.output().dtype) return kelp_bad_argument;
   return statistics->take(
       ocl_memory::create(ocl_form::vector, statistics->get().dtype, extents, {1, 1, 1}));
 }
@@ -137,8 +139,8 @@ struct instance_norm_base : ocl_instance_norm_record {
   uint32_t create(ocl_call& call) {
     if (const uint32_t status = call.find_kernel(&step0, "instance_norm_step0")) return status;
     if (const uint32_t status = call.find_kernel(&step1, "instance_norm_step1")) return status;
-    if (const uint32_t status = allocate(&mean, by_align(mean))) return status;
-    return allocate(&deviation, by_align(deviation));
+    if (const uint32_t status = allocate(call, &mean, by_align(mean))) return status;
+    return allocate(call, &deviation, by_align(deviation));
   }
 
   uint32_t prepare(ocl_call& call, float epsilon, const step_layout& layout) {
@@ -181,8 +183,8 @@ struct instance_norm_mad : ocl_instance_norm_mad_record {
     if (call.params<kelp_instancenorm_mad_params>().reserved8 != 0) return kelp_bad_argument;
     if (const uint32_t status = call.find_kernel(&step0, "instance_norm_step0")) return status;
     if (const uint32_t status = call.find_kernel(&step1, "mad_in")) return status;
-    if (const uint32_t status = allocate(&mean, by_dims(mean))) return status;
-    return allocate(&deviation, by_dims(deviation));
+    if (const uint32_t status = allocate(call, &mean, by_dims(mean))) return status;
+    return allocate(call, &deviation, by_dims(deviation));
   }
 
   uint32_t prepare(ocl_call& call) {
@@ -237,8 +239,8 @@ struct layer_norm : ocl_layer_norm_record {
         call.params<kelp_layernorm_params>().axis ? "instance_norm_step%d" : "layer_norm_w_step%d";
     if (const uint32_t status = call.find_kernel(&step0, ocl_kernel_name(format, 0))) return status;
     if (const uint32_t status = call.find_kernel(&step1, ocl_kernel_name(format, 1))) return status;
-    if (const uint32_t status = allocate(&mean, by_align(mean))) return status;
-    return allocate(&deviation, by_align(deviation));
+    if (const uint32_t status = allocate(call, &mean, by_align(mean))) return status;
+    return allocate(call, &deviation, by_align(deviation));
   }
 
   uint32_t prepare(ocl_call& call) {
