@@ -41,22 +41,22 @@ enum {
   QHDR_ERR_GENERAL = 1,
   QHDR_ERR_INVALID_PARAM = 2,  // null pointer, index outside the list, or in mode 4 a darker
                                // first frame
-  QHDR_ERR_UNSUPPORTED = 3,    // different formats, or movement that mode 5 can't repair
+  QHDR_ERR_UNSUPPORTED = 3,    // formats that don't go together
   QHDR_ERR_NO_MEMORY = 4,
   QHDR_ERR_FRAME_OVERFLOW = 128,  // a frame was handed over too often
   QHDR_ERR_OCL_INIT = 129,        // no usable OpenCL device
   QHDR_ERR_ISO = 130,             // ISO outside 0..50000
-  QHDR_ERR_FACE_INFO = 131,      // face outside frame 0, or of unknown orientation
-  QHDR_ERR_INPUT_MODE = 132,     // unknown input mode, or wrong frame count for it
-  QHDR_ERR_EV = 133,             // exposure value outside -5.01..3.01
-  QHDR_ERR_IMAGE = 134,          // format, size, planes or pitches of a frame or the output
-  QHDR_ERR_FRAMES_DIFFER = 135,  // the two normal frames differ in brightness
-  QHDR_ERR_PORTRAIT = 136,       // the search for people failed
-  QHDR_ERR_ION_FD = 137,         // buffer descriptor outside 0..2^30
-  QHDR_ERR_SCENE_TYPE = 144,   // scene type outside 0..2
-  QHDR_ERR_FRAME_INDEX = 145,  // frame index not below the count, or unusable low-light gains
-  QHDR_ERR_PARAMS = 147,       // tuning value out of range
-  QHDR_ERR_ALIGN_FAILED = 4097  // two frames that could not be merged safely
+  QHDR_ERR_FACE_INFO = 131,       // face outside frame 0, or of unknown orientation
+  QHDR_ERR_INPUT_MODE = 132,      // unknown input mode, or wrong frame count for it
+  QHDR_ERR_EV = 133,              // exposure value outside -5.01..3.01
+  QHDR_ERR_IMAGE = 134,           // format, size, planes or pitches of a frame or the output
+  QHDR_ERR_FRAMES_DIFFER = 135,   // the two normal frames differ in brightness
+  QHDR_ERR_PORTRAIT = 136,        // the search for people failed
+  QHDR_ERR_ION_FD = 137,          // buffer descriptor outside 0..2^30
+  QHDR_ERR_SCENE_TYPE = 144,      // scene type outside 0..2
+  QHDR_ERR_FRAME_INDEX = 145,     // frame index not below the count, or unusable low-light gains
+  QHDR_ERR_PARAMS = 147,          // tuning value out of range
+  QHDR_ERR_ALIGN_FAILED = 4097    // two frames that could not be merged safely
 };
 
 // An image: format, size and up to three planes. Sample (x, y) of plane k
@@ -165,7 +165,8 @@ QEL_HDR_API int32_t QEL_HDR_GetDefaultParam(QEL_HDR_CONTEXT* handle, QEL_HDR_PAR
 // Hands over frame `index` of the list; index 0 starts a new capture, whatever
 // became of the one before. After an error all frames must be handed over again.
 //   refIndex  the same for all frames of a capture. In mode 7 the result shows this
-//             frame's view and moment; in all others those of the first normal one.
+//             frame's view; in all others that of the first normal one, whose moment
+//             it shows in every mode.
 QEL_HDR_API int32_t QEL_HDR_PreProcess(QEL_HDR_CONTEXT* handle, QEL_HDR_INPUTINFO* list,
                                        int32_t index, int32_t refIndex);
 
@@ -183,7 +184,7 @@ QEL_HDR_API int32_t QEL_HDR_PreProcess(QEL_HDR_CONTEXT* handle, QEL_HDR_INPUTINF
 //                   EV[2] equals EV[0] the third frame isn't used: for highlights only
 //                4  normal, dark: for highlights, with the fewest frames
 //                5  normal, dark, darkest, normal: for strong lights that somebody
-//                   passes. Movement elsewhere gives QHDR_ERR_UNSUPPORTED
+//                   passes
 //                7  normal, darkest, dark: for strong lights
 //              10-bit frames take modes 3 and 4.
 //   iso        0 to 50000; has no effect

@@ -7,7 +7,9 @@
 
 // The side of the image that DownscaleImage makes from a side of `size` pixels:
 // rounded up, then up to even.
-constexpr int DownscaledSize(int size, int factor) { return ((size + factor - 1) / factor + 1) & ~1; }
+constexpr int DownscaledSize(int size, int factor) {
+  return ((size + factor - 1) / factor + 1) & ~1;
+}
 
 // Writes src, reduced by a whole factor, into dst, whose sides must be
 // DownscaledSize of src's. Each pixel is the mean of a few samples of its block (4

@@ -209,9 +209,7 @@ int FillMaskGaps(uint8_t* mask, int width, int height, int pitch, int r) {
   return QHDR_OK;
 }
 
-int RemoveSmallBlobs(Image* mask, int maxArea) {
-  return RemoveSmallRegions(*mask, maxArea);
-}
+int RemoveSmallBlobs(Image* mask, int maxArea) { return RemoveSmallRegions(*mask, maxArea); }
 
 int RemoveSmallBlobsBuf(uint8_t* mask, int width, int height, int pitch, int maxArea) {
   const Image image = {QVL_PAF_GRAY, width, height, {mask}, {pitch}};

@@ -1,11 +1,12 @@
 // The library's own memory operations.
+#include "platform/memory.h"
+
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <new>
 
-#include "platform/memory.h"
 #include "platform/memory_testing.h"
 #include "platform/system.h"
 

@@ -3,7 +3,7 @@
 #pragma once
 
 struct TestDriver {
-  const char* vendor = nullptr;   // text of the platform's vendor, in place of its own
+  const char* vendor = nullptr;  // text of the platform's vendor, in place of its own
   // The device's own texts. With one of these vendors it also takes what only such devices
   // take: hints for the context, work groups that don't divide the work.
   const char* deviceVendor = nullptr;

@@ -47,8 +47,7 @@ bool is_fast(kelp_net* net, kelp_ref layer, uint32_t dtype) {
   if (depthwise ? !kernel3 : w.group != 1 || !(kernel3 || kernel1)) return false;
   if (p.out_channel_blocks != 1 || w.pad_type != 0) return false;
   if (dtype == kelp_u8) return p.per_channel == 0;
-  return w.pad_value.number == 0 &&
-         static_cast<uint32_t>(p.fused_activation) <= kelp_fused_prelu;
+  return w.pad_value.number == 0 && static_cast<uint32_t>(p.fused_activation) <= kelp_fused_prelu;
 }
 
 uint32_t choose(kelp_net* net, kelp_ref layer, uint32_t kind, kelp_tensor* out,
