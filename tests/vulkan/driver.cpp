@@ -19,8 +19,14 @@ namespace {
 constexpr VkResult kForcedError = VK_ERROR_OUT_OF_DEVICE_MEMORY;
 
 PFN_vkGetInstanceProcAddr RealLookup() {
-  static const auto lookup = reinterpret_cast<PFN_vkGetInstanceProcAddr>(
-      dlsym(dlopen("libvulkan.so.1", RTLD_NOW | RTLD_LOCAL), "vkGetInstanceProcAddr"));
+  static const auto lookup = [] {
+    // Once unloaded, the validation layer's leaks could no longer be told from ours.
+    for (const char* kept : {"libvulkan_lvp.so", "libVkLayer_khronos_validation.so"}) {
+      dlopen(kept, RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+    }
+    return reinterpret_cast<PFN_vkGetInstanceProcAddr>(
+        dlsym(dlopen("libvulkan.so.1", RTLD_NOW | RTLD_LOCAL), "vkGetInstanceProcAddr"));
+  }();
   return lookup;
 }
 
