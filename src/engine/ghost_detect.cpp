@@ -86,11 +86,9 @@ int FindGhostsInPair(Run& run) {
   const Image& map = *ghosts.map;
   ExposurePair pair = {run.reference.small.get(), run.low.aligned.get(), {}, run.capture.sceneType};
   const Rect* valid = &run.low.whole.valid;
-  ImageGuard strength;
-  QHDR_TRY(CreateImage(strength.out(), map.width, map.height, QVL_PAF_GRAY));
   QHDR_TRY(CalcLumTorrent(pair.normal, pair.low, &pair.levels, 8, valid));
-  QHDR_TRY(CalcDiffMap(pair.normal, pair.low, ghosts.map.get(), strength.get(), kSmallScale,
-                       pair.levels, pair.scene, valid));
+  QHDR_TRY(CalcDiffMap(pair.normal, pair.low, ghosts.map.get(), nullptr, kSmallScale, pair.levels,
+                       pair.scene, valid));
   QHDR_TRY(FindMovedFaces(run));
   PairGhosts found;
   QHDR_TRY(SGR_BuildGhostMaps(pair, &map, run.people.movedFaces.get(), run.people.portraits.get(),

@@ -6,6 +6,7 @@
 #include "image/crop.h"
 #include "image/gray_ops.h"
 #include "image/histogram.h"
+#include "merge/ghosts/exposure.h"
 #include "merge/ghosts/match_colors.h"
 #include "merge/ghosts/over_region.h"
 #include "merge/ghosts/rect_motion.h"
@@ -69,7 +70,6 @@ struct GhostCrops {
 // brightness, where the reference clips inside the mask: it is bright there too, or shows what
 // the second normal one shows.
 bool HidesLight(const GhostCrops& ghost, const uint8_t brighten[256]) {
-  constexpr int kClipped = 248;
   int64_t toReference = 0, toEqual = 0;
   for (int y = 0; y < ghost.mask->height; ++y) {
     const uint8_t* masked = Row<uint8_t>(*ghost.mask, 0, y);
@@ -98,39 +98,43 @@ int CropGhost(const Run& run, const Rect& rect, const Frame& low, GhostCrops* gh
   return QHDR_OK;
 }
 
+// The reference takes over what the second normal one shows.
+//   repair(warped, motion)  mends what the warp of the reference's crop leaves
+template <typename Repair>
+int TakeEqualMoment(Run& run, const Rect& rect, const GhostCrops& ghost, Repair&& repair) {
+  Image* reference = run.reference.image;
+  Image* warped = ghost.reference.get();
+  RectMotion motion(rect, reference->width, reference->height);
+  QHDR_TRY(motion.Measure(ghost.equal.get(), warped));
+  QHDR_TRY(motion.Warp(reference, run.workFrame.get(), warped));
+  QHDR_TRY(repair(warped, motion));
+  return Paste(ghost.reference, rect, reference);
+}
+
 // Bright ghosts with two equal normal exposures. The reference stays as it is unless the
 // low exposure, which alone has the light's texture, lacks it: then the reference takes over
 // what the second normal one shows.
 int RepairBrightGhost(Run& run, const Rect& rect) {
-  Image* reference = run.reference.image;
   GhostCrops ghost;
   bool hidesLight;
   QHDR_TRY(CropGhost(run, rect, run.low, &ghost, &hidesLight));
-  Image* warped = ghost.reference.get();
   // The low exposure will follow the second one's motion, which must not be the ghost's.
   if (!hidesLight) return Paste(ghost.reference, rect, run.equal.image);
-
-  RectMotion motion(rect, reference->width, reference->height);
-  QHDR_TRY(motion.Measure(ghost.equal.get(), warped));
-  QHDR_TRY(motion.Warp(reference, run.workFrame.get(), warped));
-  QHDR_TRY(RepairWarpByRef(warped, ghost.equal.get(), ghost.mask.get(), motion.map(),
-                           run.reference.hist, run.equal.hist));
-  return Paste(ghost.reference, rect, reference);
+  return TakeEqualMoment(run, rect, ghost, [&](Image* warped, const RectMotion& motion) {
+    return RepairWarpByRef(warped, ghost.equal.get(), ghost.mask.get(), motion.map(),
+                           run.reference.hist, run.equal.hist);
+  });
 }
 
 // The same with two low exposures, which lack only the lights that both of them hide.
 int RepairGhostWithTwoLow(Run& run, const Rect& rect) {
-  Image* reference = run.reference.image;
   GhostCrops ghost;
   bool hidesLight;
   QHDR_TRY(CropGhost(run, rect, run.middle, &ghost, &hidesLight));
   if (!hidesLight) return QHDR_OK;
-  Image* warped = ghost.reference.get();
-  RectMotion motion(rect, reference->width, reference->height);
-  QHDR_TRY(motion.Measure(ghost.equal.get(), warped));
-  QHDR_TRY(motion.Warp(reference, run.workFrame.get(), warped));
-  QHDR_TRY(RepairWarpByRefBGR(warped, ghost.equal.get(), ghost.mask.get(), motion.map()));
-  return Paste(ghost.reference, rect, reference);
+  return TakeEqualMoment(run, rect, ghost, [&](Image* warped, const RectMotion& motion) {
+    return RepairWarpByRefBGR(warped, ghost.equal.get(), ghost.mask.get(), motion.map());
+  });
 }
 
 // Runs repair(rect, out) for all rectangles side by side and then pastes the results

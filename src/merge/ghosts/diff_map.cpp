@@ -225,7 +225,7 @@ int CalcDiffMap(const Image* a, const Image* b, Image* maskOut, Image* strengthO
 
   QHDR_TRY(CleanDifferences(mask.get(), census.get(), scene));
   Upscale(mask.get(), maskOut, shift);
-  Upscale(strength.get(), strengthOut, shift);
+  if (strengthOut) Upscale(strength.get(), strengthOut, shift);
   return QHDR_OK;
 }
 

@@ -10,7 +10,7 @@
 //   a            normal exposure
 //   b            low exposure, aligned to a
 //   maskOut      255 where they differ, softer at the edges
-//   strengthOut  how much they differ
+//   strengthOut  how much they differ; null when nobody asks
 //   scale        what a side of the copies was divided by, 2 or 4
 //   scene        scene type, 0 to 2
 //   rect         the part of b that holds picture; null for all
