@@ -29,6 +29,9 @@ struct kelp_ocl_env_buffer {
 };
 static_assert(offsetof(kelp_ocl_env_buffer, tensor) == 8);
 
+// Texels hold four columns.
+inline int32_t round_up4(int32_t extent) { return (extent + 3) & ~3; }
+
 inline ocl_memory* memory_of(const kelp_tensor& tensor) {
   return reinterpret_cast<ocl_memory*>(tensor.ptr);
 }

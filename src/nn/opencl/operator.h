@@ -145,8 +145,6 @@ struct ocl_simple_operator : ocl_simple_record {
   auto kernels() { return std::array{&kernel}; }
 };
 
-inline int32_t round_up4(int32_t extent) { return (extent + 3) & ~3; }
-
 template <typename Op>
 uint32_t create_operator(kelp_net* net, kelp_ref op, kelp_ref layer, kelp_ref) {
   ocl_call call(net, layer);

@@ -13,8 +13,6 @@ constexpr uint32_t environment_code = 0x82;
 constexpr uint32_t max_planes = 2048;  // of a 3-D image
 constexpr kelp_ref const_pool = offsetof(kelp_net, const_pool);
 
-int32_t round_up4(int32_t extent) { return (extent + 3) & ~3; }
-
 // As far apart as texels need it.
 void set_extents(kelp_tensor* tensor) {
   const kelp_dims& d = tensor->dims;

@@ -13,8 +13,6 @@ namespace {
 
 using floats = std::vector<float>;
 
-int32_t round_up4(int32_t extent) { return (extent + 3) & ~3; }
-
 ocl_activation activation(uint32_t code) {
   return {code != kelp_no_activation, code == kelp_fused_relu6 ? 6 : FLT_MAX};
 }
