@@ -66,11 +66,12 @@ TEST_F(ConstructDiffMask, WeighsADarkerFrameByItsDifference) {
 TEST_F(ConstructDiffMask, MarksWhereABrighterFrameMustBeRebuilt) {
   const struct {
     int level, difference, overGhost, mask;
-  } cases[] = {{100, 4, 0, 0},      {100, 5, 0, 4},   {100, 13, 0, 128}, {100, 13, 255, 0},
-               {100, 13, 128, 128}, {192, 4, 255, 0}, {193, 4, 255, 128}};
+  } cases[] = {{100, 4, 0, 0},      {100, 5, 0, 4},   {100, 13, 0, 128},  {100, 13, 255, 0},
+               {100, 13, 128, 128}, {192, 4, 255, 0}, {193, 4, 255, 128}, {100, 155, 0, 128}};
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << c.level << ", " << c.difference);
-    Run(c.level, c.level + c.difference, 100, 0, c.overGhost, 100, 100);
+    const int level = c.level + c.difference;
+    Run(c.level, level, level, 0, c.overGhost, 100, 100);
     EXPECT_EQ(Centre(mask_), Smoothed(c.mask));
     EXPECT_EQ(Centre(weight_), 77);
   }
