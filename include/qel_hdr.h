@@ -46,7 +46,7 @@ enum {
   QHDR_ERR_FRAME_OVERFLOW = 128,  // a frame was handed over too often
   QHDR_ERR_OCL_INIT = 129,        // no usable OpenCL device
   QHDR_ERR_ISO = 130,             // ISO outside 0..50000
-  QHDR_ERR_FACE_INFO = 131,       // face outside frame 0, or of unknown orientation
+  QHDR_ERR_FACE_INFO = 131,       // face that leaves frame 0, or of unknown orientation
   QHDR_ERR_INPUT_MODE = 132,      // unknown input mode, or wrong frame count for it
   QHDR_ERR_EV = 133,              // exposure value outside -5.01..3.01
   QHDR_ERR_IMAGE = 134,           // format, size, planes or pitches of a frame or the output
@@ -96,7 +96,7 @@ typedef struct QEL_HDR_INPUTINFO {
 
 // Who is in the picture, so that people keep natural tones: those of the normal frame, without
 // the contrast that the rest is given. Has no effect in mode 7, nor in mode 3 with 8-bit frames
-// and a bright one.
+// and a bright one. An empty rectangle or a negative number makes the whole list count as empty.
 typedef struct QEL_HDR_FACEINFO {
   int32_t count;         // the first ten are used
   QVL_RECT* rects;       // in pixels of frame 0
@@ -106,7 +106,8 @@ typedef struct QEL_HDR_FACEINFO {
 // Tuning values; 0 changes nothing.
 typedef struct QEL_HDR_PARAM {
   int32_t first;   // brightness, -100 to 100; acts in mode 4
-  int32_t second;  // saturation, 0 to 100; acts in modes 3, 4 and 7
+  int32_t second;  // saturation, 0 to 100; acts in modes 3, 4 and 7, with 8-bit frames of mode 3
+                   // only when the bright one is used
   int32_t third;   // contrast, -100 to 100; acts in mode 4
 } QEL_HDR_PARAM;
 
@@ -162,8 +163,9 @@ QEL_HDR_API int32_t QEL_HDR_SetParam(QEL_HDR_CONTEXT* handle, const QEL_HDR_PARA
 // Fills *out with the default tuning values, which are 0.
 QEL_HDR_API int32_t QEL_HDR_GetDefaultParam(QEL_HDR_CONTEXT* handle, QEL_HDR_PARAM* out);
 
-// Hands over frame `index` of the list; index 0 starts a new capture, whatever
-// became of the one before. After an error all frames must be handed over again.
+// Hands over frame `index` of the list, one after the other from 0 on. Index 0 starts a new
+// capture, whatever became of the one before. After an error all frames must be handed over
+// again.
 //   refIndex  the same for all frames of a capture. In mode 7 the result shows this
 //             frame's view; in all others that of the first normal one, whose moment
 //             it shows in every mode.
