@@ -51,8 +51,8 @@ int RebuildFrames(Run& run, Rebuild&& rebuild) {
 int MaskPeople(Run& run, FaceSource source) {
   People& people = run.people;
   return BuildFaceAndPortraitMasks(run.reference.image, run.reference.small.get(), kSmallScale,
-                                   &people.given.list, &people.found.list, people.faces.get(),
-                                   people.portraits.get(), source, run.engine->modelRunner);
+                                   &people.given.list, &people.found.list, people.portraits.get(),
+                                   source, run.engine->modelRunner);
 }
 
 int EnlargeMask(const Run& run, const Image& mask, Image* full) {

@@ -129,8 +129,8 @@ int DetectFaces(const Image* image, QHDR_FACE* faces) {
 }
 
 int BuildFaceAndPortraitMasks(const Image* frame, const Image* small, int scale,
-                              const QHDR_FACE* callerFaces, QHDR_FACE* faces, Image*,
-                              Image* portraitMask, FaceSource source, ModelRunner* runner) {
+                              const QHDR_FACE* callerFaces, QHDR_FACE* faces, Image* portraitMask,
+                              FaceSource source, ModelRunner* runner) {
   if (source < FaceSource::kDetected || source > FaceSource::kCaller) return QHDR_ERR_UNSUPPORTED;
   if (small && small->format != QVL_PAF_YUV444P) return QHDR_ERR_UNSUPPORTED;
   if (source == FaceSource::kCaller && !callerFaces) return QHDR_OK;

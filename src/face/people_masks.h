@@ -30,7 +30,7 @@ enum class FaceSource {
 // Returns 0, 3 (source, format), 4 or 136.
 [[nodiscard]] int BuildFaceAndPortraitMasks(const Image* frame, const Image* small, int scale,
                                             const QHDR_FACE* callerFaces, QHDR_FACE* faces,
-                                            Image* faceMask, Image* portraitMask, FaceSource source,
+                                            Image* portraitMask, FaceSource source,
                                             ModelRunner* runner);
 
 // Sets *large to 1 when the mask has a region of 255 with more than minArea

@@ -70,7 +70,7 @@ TEST(BuildFaceAndPortraitMasks, TakesFacesFromWhereItIsTold) {
     TestImage mask(320, 400, QVL_PAF_GRAY);
     EXPECT_EQ(
         BuildFaceAndPortraitMasks(c.frame.get(), nullptr, 4, c.given < 0 ? nullptr : &given.list,
-                                  &found.list, nullptr, mask.get(), c.source, runner),
+                                  &found.list, mask.get(), c.source, runner),
         QHDR_OK);
     ASSERT_EQ(found.list.count, c.count);
     EXPECT_EQ(!SameImages(untouched, mask), c.count > 0);
@@ -84,8 +84,8 @@ TEST(BuildFaceAndPortraitMasks, CoversThePerson) {
   PortraitFrame frame;
   TestImage mask(320, 400, QVL_PAF_GRAY);
   Faces found;
-  ASSERT_EQ(BuildFaceAndPortraitMasks(frame.get(), nullptr, 4, nullptr, &found.list, nullptr,
-                                      mask.get(), FaceSource::kDetected, nullptr),
+  ASSERT_EQ(BuildFaceAndPortraitMasks(frame.get(), nullptr, 4, nullptr, &found.list, mask.get(),
+                                      FaceSource::kDetected, nullptr),
             QHDR_OK);
   ASSERT_EQ(found.list.count, 1);
   const Rect& face = found.rects[0];
@@ -98,10 +98,10 @@ TEST(BuildFaceAndPortraitMasks, RefusesOtherSourcesAndCopies) {
   TestImage frame(640, 480, QVL_PAF_NV21), small(160, 120, QVL_PAF_NV21);
   Faces faces;
   EXPECT_EQ(BuildFaceAndPortraitMasks(frame.get(), small.get(), 4, nullptr, &faces.list, nullptr,
-                                      nullptr, FaceSource::kDetected, nullptr),
+                                      FaceSource::kDetected, nullptr),
             QHDR_ERR_UNSUPPORTED);
   EXPECT_EQ(BuildFaceAndPortraitMasks(frame.get(), nullptr, 4, nullptr, &faces.list, nullptr,
-                                      nullptr, static_cast<FaceSource>(4), nullptr),
+                                      static_cast<FaceSource>(4), nullptr),
             QHDR_ERR_UNSUPPORTED);
 }
 
