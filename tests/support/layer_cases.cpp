@@ -131,11 +131,12 @@ LayerCase Convolution(std::string name, kelp_dims in, const kelp_window_params& 
 }
 
 LayerCase Deconvolution(std::string name, kelp_dims in, const kelp_window_params& w,
-                        int activation = 0) {
+                        int activation = 0, uint8_t added_rows = 0) {
   return Weighted<kelp_deconv_params>(std::move(name), kind_deconvolution, in,
                                       {w.num_output, in.c / w.group, w.kernel_h, w.kernel_w, 1},
                                       [=](auto& p) {
                                         p.window = w;
+                                        p.output_padding_h = added_rows;
                                         p.activation = static_cast<uint32_t>(activation);
                                       });
 }
@@ -161,6 +162,7 @@ std::vector<LayerCase> Deconvolutions() {
       Deconvolution("4 x 4 by 2 with pads", kEven, Window(6, 4, 4, 2, 1, {1, 1, 1, 1}), 1),
       Deconvolution("2 x 3", kEven, Window(3, 2, 3, 1, 1, {0, 0, 0, 0})),
       Deconvolution("grouped", even_channels, Window(4, 3, 3, 2, 2, {1, 1, 1, 1})),
+      Deconvolution("rows beyond all windows", kEven, Window(6, 4, 4, 4, 1, {2, 1, 0, 0}), 0, 3),
   };
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cfloat>
+#include <utility>
 
 #include "nn/core/catalogue.h"
 #include "nn/opencl/kernel_registry.h"
@@ -170,8 +171,16 @@ void add_convolution3d(ocl_plan& plan) {
                        p.pad_front + in.d + p.pad_back});
 }
 
+// Both add rows behind the output, but for the first the operator also crops less before it.
+void join_extra(uint8_t* padding, uint8_t* extra) {
+  if (*padding + *extra > UINT8_MAX) throw ocl_refusal{kelp_unsupported};
+  *extra += std::exchange(*padding, 0);
+}
+
 void add_deconvolution(ocl_plan& plan) {
-  const auto& p = plan.params<kelp_deconv_params>();
+  auto& p = plan.params<kelp_deconv_params>();
+  join_extra(&p.output_padding_h, &p.output_extra_h);
+  join_extra(&p.output_padding_w, &p.output_extra_w);
   const kelp_window_params& w = p.window;
   const kelp_dims &in = plan.in(), &out = plan.out();
   auto* op = plan.add_operator<ocl_deconvolution_record>(0x114);
@@ -181,14 +190,17 @@ void add_deconvolution(ocl_plan& plan) {
   const int32_t whole_h = (in.h - 1) * w.stride_h + (w.kernel_h - 1) * w.dilation_h + 1;
   const int32_t whole_w = (in.w - 1) * w.stride_w + (w.kernel_w - 1) * w.dilation_w + 1;
   ocl_pads& pads = op->output_pads;
-  pads = {w.pad_top, w.pad_left, whole_h - w.pad_top - out.h, whole_w - w.pad_left - out.w};
+  // Rows added behind the output can lie beyond all windows.
+  pads = {w.pad_top, w.pad_left, std::max(whole_h - w.pad_top - out.h, 0),
+          std::max(whole_w - w.pad_left - out.w, 0)};
   if (!pads.top && !pads.left) return;  // kernels stop where the output does
   const bool doubles = w.group == 1 && w.stride_h == 2 && w.stride_w == 2 && w.dilation_h == 1 &&
                        w.dilation_w == 1 && pads.top == 1 && pads.left == 1;
   const auto is = [&](int32_t kernel) { return w.kernel_h == kernel && w.kernel_w == kernel; };
   if (doubles && (is(3) || (is(4) && pads.bottom == 1 && pads.right == 1))) return;
   op->is_cropped = 1;
-  op->whole = plan.own_tensor({out.n, out.c, whole_h, whole_w, out.d});
+  op->whole = plan.own_tensor(
+      {out.n, out.c, pads.top + out.h + pads.bottom, pads.left + out.w + pads.right, out.d});
 }
 
 void add_pooling(ocl_plan& plan) {

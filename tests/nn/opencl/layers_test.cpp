@@ -505,7 +505,7 @@ TEST_P(OclLayers, DeconvolutionLeavesOutItsBorder) {
           p.window.kernel_h = p.window.kernel_w = 3;
           p.window.stride_h = p.window.stride_w = 2;
           p.window.pad_top = p.window.pad_left = p.window.pad_bottom = p.window.pad_right = 1;
-          p.output_extra_h = p.output_extra_w = 1;
+          p.output_padding_h = p.output_extra_w = 1;
         }),
         {net_builder::floats(weights.data(), weights.size(), {group, 1, 3, 3, 1}, kelp_weights)}));
     const Floats result = RunNet(&net, {input});
