@@ -91,6 +91,16 @@ TEST(Pooling, CountsWhatThePadModeSays) {
   ExpectNear({4, 5.5f, 7, 11.5f, 13, 14.5f, 19, 20.5f, 22}, same(), 1e-4f);
 }
 
+// A plane of one brightness stays so when its border has the same.
+TEST(Pooling, DividesBytesByAllThatItAdds) {
+  for (const int stride : {1, 2}) {
+    LayerRun<uint8_t> run(kind_pooling);
+    run.Input({1, 1, 3, 3, 1}, Bytes(9, 128)).Words(8, {1, 1, 128});
+    run.Words(12, {3, 3, stride, stride}).Words(21, {1});
+    EXPECT_EQ(run(), Bytes(stride == 1 ? 9 : 4, 128)) << stride;
+  }
+}
+
 TEST(Pooling, WindowsBesideTheInput) {
   // The last window lies in the border: it sees the edge repeated.
   LayerRun<float> beside(kind_pooling);

@@ -127,7 +127,8 @@ void pool_average(const tensor_view<Element>& in, const tensor_view<Element>& ou
           }
           Element& result = out.row(n, c, oh)[ow];
           if constexpr (std::is_same_v<Element, uint8_t>) {
-            sum += std::max<int64_t>(cells - rows.length() * columns.length(), 0) * pad_value;
+            const int64_t inside = rows.length() * columns.length();
+            sum += std::max<int64_t>((fixed ? 9 : cells) - inside, 0) * pad_value;
             result = mean_u8(sum, cells, w, global);
           } else {
             result = sum / static_cast<float>(fixed ? 9 : std::max<int64_t>(cells, 1));
