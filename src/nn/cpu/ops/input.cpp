@@ -75,12 +75,9 @@ uint32_t run(kelp_net* net, kelp_ref, kelp_ref layer_ref) {
                    {reinterpret_cast<void*>(user.user_data), user.dtype, from});
 }
 
-void reset(kelp_net*, kelp_ref, kelp_ref) {}
-
 }  // namespace
 
 const kelp_op_type cpu_input = {
     .object_size = 36,
     .run = run,
-    .reset = reset,
 };

@@ -103,13 +103,10 @@ uint32_t run(kelp_net* net, kelp_ref, kelp_ref layer_ref) {
                    {reinterpret_cast<void*>(user.user_data), user.dtype, user_strides(user)}, from);
 }
 
-void reset(kelp_net*, kelp_ref, kelp_ref) {}
-
 }  // namespace
 
 const kelp_op_type cpu_output = {
     .object_size = 36,
     .prepare = prepare,
     .run = run,
-    .reset = reset,
 };
