@@ -75,8 +75,8 @@ int WeighDarkerFrame(const Image* ref, const Image* frame, const uint32_t histRe
 
 // Marks where a brighter frame must be rebuilt from the reference.
 int MarkBrighterFrame(const Image* ref, const Image* frame, const uint32_t histRef[256],
-                      const uint32_t histFrame[256], const Image* bgrFrame, const Image* diffMask,
-                      const Image* overMask, Image* difference, Image* frameMask) {
+                      const uint32_t histFrame[256], const Image* diffMask, const Image* overMask,
+                      Image* difference, Image* frameMask) {
   ImageGuard matched, grown;
   QHDR_TRY(CreateImage(matched.out(), ref->width, ref->height, QVL_PAF_GRAY));
   QHDR_TRY(CreateImage(grown.out(), ref->width, ref->height, QVL_PAF_GRAY));
@@ -156,8 +156,8 @@ int construct_diffMask(const SmallFrame& ref, const SmallFrame& frame, Image* we
     QHDR_TRY(WeighDarkerFrame(ref.yuv, frame.yuv, histRef, histFrame, ref.bgr, diffMask,
                               difference.get(), weightMap, frameMask));
   } else {
-    QHDR_TRY(MarkBrighterFrame(ref.yuv, frame.yuv, histRef, histFrame, frame.bgr, diffMask,
-                               overMask, difference.get(), frameMask));
+    QHDR_TRY(MarkBrighterFrame(ref.yuv, frame.yuv, histRef, histFrame, diffMask, overMask,
+                               difference.get(), frameMask));
   }
   return BoxFilter(frameMask, nullptr, 2, nullptr);
 }
