@@ -123,10 +123,9 @@ void MaskFrame(benchmark::State& state) {
   TestImage bgr(kSmallWidth, kSmallHeight, QVL_PAF_BGR24, 0);
   SmallMask weight, mask, diffMap, overMap;
   for (auto _ : state) {
-    Check(construct_diffMask(
-        {burst.normal.small.get(), bgr.get(), {burst.normal.mean, burst.normal.hist}},
-        {frame.small.get(), bgr.get(), {frame.mean, frame.hist}}, weight.get(), mask.get(),
-        diffMap.get(), overMap.get()));
+    Check(construct_diffMask({burst.normal.small.get(), {burst.normal.mean, burst.normal.hist}},
+                             bgr.get(), {frame.small.get(), {frame.mean, frame.hist}}, weight.get(),
+                             mask.get(), diffMap.get(), overMap.get()));
   }
 }
 BENCHMARK(MaskFrame)

@@ -28,18 +28,19 @@ int RebuildFrames(Run& run, Rebuild&& rebuild) {
   QHDR_TRY(ForEachItem(count, [&](int i) -> int {
     // Warps and repairs have changed the frames since they were measured.
     QHDR_TRY(DownscaleImage(frames[i]->image, frames[i]->small.get(), kSmallScale, nullptr));
-    QHDR_TRY(CreateSmall(run, QVL_PAF_BGR24, &colours[i].bgr));
     QHDR_TRY(CreateSmall(run, QVL_PAF_GRAY, &colours[i].blend));
+    if (i > 0 && run.bitDepth > 8) return QHDR_OK;  // these frames are rebuilt by luma
+    QHDR_TRY(CreateSmall(run, QVL_PAF_BGR24, &colours[i].bgr));
     YUV444ToBGR24(frames[i]->small.get(), colours[i].bgr.get());
     return QHDR_OK;
   }));
   const auto smallFrame = [&](int i) {
-    return SmallFrame{frames[i]->small.get(), colours[i].bgr.get(), frames[i]->luma()};
+    return SmallFrame{frames[i]->small.get(), frames[i]->luma()};
   };
   QHDR_TRY(ForEachItem(count - 1, [&](int k) -> int {
     const int i = k + 1;
-    return construct_diffMask(smallFrame(0), smallFrame(i), frames[i]->trust.get(),
-                              colours[i].blend.get(), run.ghosts.map.get(),
+    return construct_diffMask(smallFrame(0), colours[0].bgr.get(), smallFrame(i),
+                              frames[i]->trust.get(), colours[i].blend.get(), run.ghosts.map.get(),
                               run.ghosts.overMap.get());
   }));
   for (int i = 1; i < count; ++i) QHDR_TRY(rebuild(frames[i], colours[0], colours[i]));

@@ -147,13 +147,14 @@ int AddOverGhost(const Image* ref, const Image* over, const Image* ghostMask, Im
   return QHDR_OK;
 }
 
-int construct_diffMask(const SmallFrame& ref, const SmallFrame& frame, Image* weightMap,
-                       Image* frameMask, const Image* diffMask, const Image* overMask) {
+int construct_diffMask(const SmallFrame& ref, const Image* bgrRef, const SmallFrame& frame,
+                       Image* weightMap, Image* frameMask, const Image* diffMask,
+                       const Image* overMask) {
   ImageGuard difference;
   QHDR_TRY(CreateImage(difference.out(), ref.yuv->width, ref.yuv->height, QVL_PAF_GRAY));
   const uint32_t *histRef = ref.luma.histogram, *histFrame = frame.luma.histogram;
   if (frame.luma.mean < ref.luma.mean) {
-    QHDR_TRY(WeighDarkerFrame(ref.yuv, frame.yuv, histRef, histFrame, ref.bgr, diffMask,
+    QHDR_TRY(WeighDarkerFrame(ref.yuv, frame.yuv, histRef, histFrame, bgrRef, diffMask,
                               difference.get(), weightMap, frameMask));
   } else {
     QHDR_TRY(MarkBrighterFrame(ref.yuv, frame.yuv, histRef, histFrame, diffMask, overMask,

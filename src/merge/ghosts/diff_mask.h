@@ -19,18 +19,18 @@
 // A frame's small copy, and what is known of it.
 struct SmallFrame {
   const Image* yuv;  // 0x604
-  const Image* bgr;  // the same as 0x201
   LumaStatistics luma;
 };
 
 // Decides where a frame may take part. For a frame darker than the reference it
 // writes the frame's fusion weights and a mask of the reference's unclipped parts;
 // for any other, a mask of where the frame must be rebuilt from the reference.
+//   bgrRef     the reference as 0x201
 //   weightMap  written for a darker frame only, 0 to 128
 //   frameMask  always written, 0 to 128
 //   diffMask   where the frames of the run differ
 //   overMask   what AddOverGhost made
 // Returns 0, 4 or the code of a failed step.
-[[nodiscard]] int construct_diffMask(const SmallFrame& ref, const SmallFrame& frame,
-                                     Image* weightMap, Image* frameMask, const Image* diffMask,
-                                     const Image* overMask);
+[[nodiscard]] int construct_diffMask(const SmallFrame& ref, const Image* bgrRef,
+                                     const SmallFrame& frame, Image* weightMap, Image* frameMask,
+                                     const Image* diffMask, const Image* overMask);

@@ -33,9 +33,9 @@ class ConstructDiffMask : public testing::Test {
     FillFlat(overMask_, overGhost);
     FillFlat(weight_, 77);
     const FlatHist hist;
-    ASSERT_EQ(construct_diffMask({ref_.get(), bgr_.get(), {meanRef, hist.counts}},
-                                 {frame_.get(), bgr_.get(), {meanFrame, hist.counts}},
-                                 weight_.get(), mask_.get(), diffMask_.get(), overMask_.get()),
+    ASSERT_EQ(construct_diffMask({ref_.get(), {meanRef, hist.counts}}, bgr_.get(),
+                                 {frame_.get(), {meanFrame, hist.counts}}, weight_.get(),
+                                 mask_.get(), diffMask_.get(), overMask_.get()),
               QHDR_OK);
   }
   static int Centre(TestImage& image) { return image.bytes(0).at(kSide / 2, kSide / 2); }

@@ -75,9 +75,9 @@ const struct {
      }},
     {"construct_diffMask",
      [](Images& i) {
-       return construct_diffMask({i.small.get(), i.bgr.get(), {90, i.hist}},
-                                 {i.smallDark.get(), i.bgr.get(), {200, i.hist}}, i.out.get(),
-                                 i.out2.get(), i.mask.get(), i.mask.get());
+       return construct_diffMask({i.small.get(), {90, i.hist}}, i.bgr.get(),
+                                 {i.smallDark.get(), {200, i.hist}}, i.out.get(), i.out2.get(),
+                                 i.mask.get(), i.mask.get());
      }},
     {"RepairWarpByRef",
      [](Images& i) {
