@@ -13,9 +13,6 @@
 
 namespace {
 
-template <typename Sample>
-constexpr int kBits = sizeof(Sample) == 1 ? 8 : 10;
-
 RegionEdgeFlags FindBorder(const Image& frame, const Rect& rect) {
   return {rect.top == 0, rect.bottom == frame.height, rect.left == 0, rect.right == frame.width};
 }
@@ -40,7 +37,7 @@ int RepairNormal(const ExposurePair& pair, const Image* ghostMask, const Image* 
   QHDR_TRY(MatchColors<Sample>(lowCut.get(), out, adjusted.get(), ghostCut.get()));
   if (sizeof(Sample) == 2) QHDR_TRY(BoxFilter(ghostCut.get(), nullptr, 4, nullptr));
   return BlendNL_L<Sample>(out, lowCut.get(), adjusted.get(), ghostCut.get(), keepCut.get(),
-                           pair.levels, kBits<Sample>, FindBorder(*normal, rect));
+                           pair.levels, FindBorder(*normal, rect));
 }
 
 // Gives nearly neutral highlights most of their own luma back: the matched one would
@@ -91,11 +88,11 @@ int RepairLow(const ExposurePair& pair, const Image* ghostMask, const Rect& rect
     Dilate(ghostCut.get(), 64);
     QHDR_TRY(BoxFilter(ghostCut.get(), nullptr, 64, nullptr));
   } else {
-    QHDR_TRY(MatchHist16Image(out, normalCut.get(), brightLow.get(), kBits<Sample>));
+    QHDR_TRY(MatchHist16Image(out, normalCut.get(), brightLow.get(), kCropBits<Sample>));
     QHDR_TRY(BoxFilter(ghostCut.get(), nullptr, 4, nullptr));
   }
   return BlendNL_N<Sample>(out, normalCut.get(), brightLow.get(), adjusted.get(), ghostCut.get(),
-                           pair.levels, pair.scene, kBits<Sample>, FindBorder(*normal, rect));
+                           pair.levels, pair.scene, FindBorder(*normal, rect));
 }
 
 }  // namespace

@@ -19,13 +19,13 @@ constexpr bool kTenBit = sizeof(Sample) == 2;
 
 // The 3 x 3 means of a crop's luma, at its own depth.
 template <typename Sample>
-int SmoothLuma(const Image* image, int bits, ImageGuard* out) {
+int SmoothLuma(const Image* image, ImageGuard* out) {
   const int width = image->width, height = image->height;
   if constexpr (kTenBit<Sample>) {
     QHDR_TRY(CreateImage(out->out(), width, height, QVL_PAF_GRAY16));
     return BoxFilterU16(Row<int16_t>(*image, 0, 0), Row<int16_t>(**out, 0, 0), width, height,
-                        PitchIn<int16_t>(*image, 0), PitchIn<int16_t>(**out, 0), 1, nullptr, bits,
-                        1);
+                        PitchIn<int16_t>(*image, 0), PitchIn<int16_t>(**out, 0), 1, nullptr,
+                        kCropBits<Sample>, 1);
   } else {
     QHDR_TRY(CreateImage(out->out(), width, height, QVL_PAF_GRAY));
     return BoxFilter(image, out->get(), 1, nullptr);
@@ -56,9 +56,10 @@ class ChromaRow {
 template <typename Sample>
 void CalcBlendNLDiffMap(const Image& normal, const Image& low, const Image& adjusted,
                         const Image& smoothNormal, const Image& smoothAdjusted,
-                        const Image& ghostMask, int highLevel, int highMatch, int bits,
-                        Image* out) {
-  const int white = 1 << bits, bright = white - (white >> 4);
+                        const Image& ghostMask, LumTorrent lum, Image* out) {
+  constexpr int kBits = kCropBits<Sample>, kStep = 1 << (kBits - 8);
+  const int highLevel = lum.highLevel * kStep, highMatch = lum.highMatch * kStep;
+  const int white = 1 << kBits, bright = white - (white >> 4);
   ForEachRow(*out, kSlowPixels, [&](int y) {
     const Sample* rowNormal = Row<Sample>(normal, 0, y);
     const Sample* rowAdjusted = Row<Sample>(adjusted, 0, y);
@@ -73,12 +74,12 @@ void CalcBlendNLDiffMap(const Image& normal, const Image& low, const Image& adju
     for (int x = 0; x < out->width; ++x) {
       int color = chromaNormal.Difference(chromaAdjusted, x);
       const int level = (meanAdjusted[x] + rowNormal[x]) >> 1;
-      if (level > bright) color = (white - level) * color >> (bits - 4);
+      if (level > bright) color = (white - level) * color >> (kBits - 4);
       int difference = std::min(std::abs(rowNormal[x] - rowAdjusted[x]),
                                 std::abs(meanNormal[x] - meanAdjusted[x])) +
                        ((color * ghost[x] + 128) >> 8);
       if (upperLow[x] > highMatch && upperNormal[x] > highLevel) difference = 0;
-      result[x] = static_cast<uint8_t>(std::min(difference >> (bits - 8), 255));
+      result[x] = static_cast<uint8_t>(std::min(difference >> (kBits - 8), 255));
     }
   });
 }
@@ -126,10 +127,10 @@ void RampBorderBand(Image* weights, const Image& unsmoothed) {
 
 // a = a where the weight is 255, b where it is 0.
 template <typename Sample>
-void BlendNLApply(Image* a, const Image* b, const Image* weights, int bits) {
-  const int white = (1 << bits) - 1;
-  BlendPlanes<Sample>(a, b, weights, a, [=](int x, int y, int weight) {
-    return std::min(((255 - weight) * y + weight * x + 128) >> 8, white);
+void BlendNLApply(Image* a, const Image* b, const Image* weights) {
+  static constexpr int kBits = kCropBits<Sample>, kWhite = (1 << kBits) - 1;
+  BlendPlanes<Sample>(a, b, weights, a, [](int x, int y, int weight) {
+    return std::min(((255 - weight) * y + weight * x + 128) >> 8, kWhite);
   });
 }
 
@@ -189,9 +190,9 @@ void AddDifferences(const Image& low, const Image& normal, const Image& brightLo
 
 // The same on 10 bits, of brightness alone.
 void MeasureDifferences10(const Image& low, const Image& normal, const Image& brightLow,
-                          const Image& adjusted, LumTorrent lum, int scene, int bits, Image* out) {
-  const int highLevel = lum.highLevel * (1 << (bits - 8));
-  const int highMatch = lum.highMatch * (1 << (bits - 8));
+                          const Image& adjusted, LumTorrent lum, int scene, Image* out) {
+  constexpr int kBits = kCropBits<uint16_t>, kStep = 1 << (kBits - 8);
+  const int highLevel = lum.highLevel * kStep, highMatch = lum.highMatch * kStep;
   ForEachRow(*out, kSlowPixels, [&](int y) {
     const uint16_t* rowLow = Row<uint16_t>(low, 0, y);
     const uint16_t* rowNormal = Row<uint16_t>(normal, 0, y);
@@ -202,9 +203,9 @@ void MeasureDifferences10(const Image& low, const Image& normal, const Image& br
     for (int x = 0; x < out->width; ++x) {
       int difference =
           std::min(std::abs(rowNormal[x] - rowBright[x]), std::abs(rowLow[x] - rowAdjusted[x]));
-      const int saturation = scene == 1 ? chromaLow.Saturation(x, 1 << (bits - 1)) : 0;
+      const int saturation = scene == 1 ? chromaLow.Saturation(x, 1 << (kBits - 1)) : 0;
       if (rowLow[x] + saturation > highMatch && rowNormal[x] > highLevel) difference = 0;
-      result[x] = static_cast<uint8_t>(std::min(difference >> (bits - 8), 255));
+      result[x] = static_cast<uint8_t>(std::min(difference >> (kBits - 8), 255));
     }
   });
 }
@@ -213,8 +214,9 @@ void MeasureDifferences10(const Image& low, const Image& normal, const Image& br
 // the brighter the normal pixel, the more the sharp one.
 template <typename Sample>
 void CalcBlendNLWeights(Image* sharp, const Image& smooth, const Image& normal,
-                        const Image& ghostMask, int bits, int scene) {
-  const int white = 1 << bits, bright = white - (white >> 3);
+                        const Image& ghostMask, int scene) {
+  constexpr int kBits = kCropBits<Sample>;
+  const int white = 1 << kBits, bright = white - (white >> 3);
   ForEachRow(*sharp, kSlowPixels, [&](int y) {
     const Sample* rowNormal = Row<Sample>(normal, 0, y);
     const ChromaRow<Sample> chroma(normal, y);
@@ -225,9 +227,9 @@ void CalcBlendNLWeights(Image* sharp, const Image& smooth, const Image& normal,
       const int saturation = scene == 1 ? 0 : chroma.Saturation(x, white / 2);
       const int level = std::max(bright, rowNormal[x] - saturation);
       const int replaced =
-          ((1 << (bits - 4)) + (level - bright) * ((row[x] * ghost[x] + 128) >> 8) +
+          ((1 << (kBits - 4)) + (level - bright) * ((row[x] * ghost[x] + 128) >> 8) +
            (white - level) * rowSmooth[x]) >>
-          (bits - 3);
+          (kBits - 3);
       row[x] = static_cast<uint8_t>(255 - std::min(replaced, 255));
     }
   });
@@ -237,16 +239,15 @@ void CalcBlendNLWeights(Image* sharp, const Image& smooth, const Image& normal,
 
 template <typename Sample>
 int BlendNL_L(Image* normal, const Image* low, const Image* adjusted, const Image* ghostMask,
-              const Image* keepMask, LumTorrent lum, int bits, const RegionEdgeFlags& border) {
+              const Image* keepMask, LumTorrent lum, const RegionEdgeFlags& border) {
   ImageGuard smoothNormal, smoothAdjusted, difference, weights;
-  QHDR_TRY(SmoothLuma<Sample>(normal, bits, &smoothNormal));
-  QHDR_TRY(SmoothLuma<Sample>(adjusted, bits, &smoothAdjusted));
+  QHDR_TRY(SmoothLuma<Sample>(normal, &smoothNormal));
+  QHDR_TRY(SmoothLuma<Sample>(adjusted, &smoothAdjusted));
   for (ImageGuard* image : {&difference, &weights}) {
     QHDR_TRY(CreateImage(image->out(), normal->width, normal->height, QVL_PAF_GRAY));
   }
-  const int scale = 1 << (bits - 8);
   CalcBlendNLDiffMap<Sample>(*normal, *low, *adjusted, *smoothNormal, *smoothAdjusted, *ghostMask,
-                             lum.highLevel * scale, lum.highMatch * scale, bits, difference.get());
+                             lum, difference.get());
   QHDR_TRY(MinFilter(difference.get()));
   QHDR_TRY(MaxFilter(difference.get()));
   QHDR_TRY(BoxFilter(difference.get(), nullptr, 3, nullptr));
@@ -270,14 +271,13 @@ int BlendNL_L(Image* normal, const Image* low, const Image* adjusted, const Imag
                             weights->pitch[0], 24));
   QHDR_TRY(BoxFilter(weights.get(), nullptr, 32, nullptr));
   RampBorderBand(weights.get(), *difference);
-  BlendNLApply<Sample>(normal, adjusted, weights.get(), bits);
+  BlendNLApply<Sample>(normal, adjusted, weights.get());
   return QHDR_OK;
 }
 
 template <typename Sample>
 int BlendNL_N(Image* low, const Image* normal, const Image* brightLow, const Image* adjusted,
-              const Image* ghostMask, LumTorrent lum, int scene, int bits,
-              const RegionEdgeFlags& border) {
+              const Image* ghostMask, LumTorrent lum, int scene, const RegionEdgeFlags& border) {
   // Differences between these limits fade in.
   static constexpr int kSure = kTenBit<Sample> ? 64 : 32, kUnsure = 8;
   static constexpr int kRampEnd = kTenBit<Sample> ? 255 : 256;
@@ -287,7 +287,7 @@ int BlendNL_N(Image* low, const Image* normal, const Image* brightLow, const Ima
     QHDR_TRY(CreateImage(image->out(), low->width, low->height, QVL_PAF_GRAY));
   }
   if constexpr (kTenBit<Sample>) {
-    MeasureDifferences10(*low, *normal, *brightLow, *adjusted, lum, scene, bits, smooth.get());
+    MeasureDifferences10(*low, *normal, *brightLow, *adjusted, lum, scene, smooth.get());
   } else {
     QHDR_TRY(CompareStructure(*normal, *brightLow, smooth.get()));
     AddDifferences(*low, *normal, *brightLow, *adjusted, *ghostMask, lum, scene, smooth.get());
@@ -309,16 +309,16 @@ int BlendNL_N(Image* low, const Image* normal, const Image* brightLow, const Ima
   QHDR_TRY(BoxFilter(smooth.get(), nullptr, kRadius, nullptr));
   FeatherMaskAtRectEdges(sharp.get(), border);
   FeatherMaskAtRectEdges(smooth.get(), border);
-  CalcBlendNLWeights<Sample>(sharp.get(), *smooth, *normal, *ghostMask, bits, scene);
-  BlendNLApply<Sample>(low, adjusted, sharp.get(), bits);
+  CalcBlendNLWeights<Sample>(sharp.get(), *smooth, *normal, *ghostMask, scene);
+  BlendNLApply<Sample>(low, adjusted, sharp.get());
   return QHDR_OK;
 }
 
 template int BlendNL_L<uint8_t>(Image*, const Image*, const Image*, const Image*, const Image*,
-                                LumTorrent, int, const RegionEdgeFlags&);
+                                LumTorrent, const RegionEdgeFlags&);
 template int BlendNL_L<uint16_t>(Image*, const Image*, const Image*, const Image*, const Image*,
-                                 LumTorrent, int, const RegionEdgeFlags&);
+                                 LumTorrent, const RegionEdgeFlags&);
 template int BlendNL_N<uint8_t>(Image*, const Image*, const Image*, const Image*, const Image*,
-                                LumTorrent, int, int, const RegionEdgeFlags&);
+                                LumTorrent, int, const RegionEdgeFlags&);
 template int BlendNL_N<uint16_t>(Image*, const Image*, const Image*, const Image*, const Image*,
-                                 LumTorrent, int, int, const RegionEdgeFlags&);
+                                 LumTorrent, int, const RegionEdgeFlags&);

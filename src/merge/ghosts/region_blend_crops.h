@@ -15,7 +15,11 @@ struct RegionEdgeFlags {
   bool right;
 };
 
-// Crops are 0x801 or 0x802 with Sample uint8_t and 8 bits, or 0xF02 with uint16_t;
+// The depth of a crop's samples.
+template <typename Sample>
+inline constexpr int kCropBits = sizeof(Sample) == 1 ? 8 : 10;
+
+// Crops are 0x801 or 0x802 with Sample uint8_t, or 0xF02 with uint16_t;
 // masks are gray. The record's levels count 8 bits in any case. All return 0, 4 or
 // the code of a failed step.
 
@@ -24,7 +28,7 @@ struct RegionEdgeFlags {
 //   keepMask  where it is bright, the normal pixels stay; may be null
 template <typename Sample>
 [[nodiscard]] int BlendNL_L(Image* normal, const Image* low, const Image* adjusted,
-                            const Image* ghostMask, const Image* keepMask, LumTorrent lum, int bits,
+                            const Image* ghostMask, const Image* keepMask, LumTorrent lum,
                             const RegionEdgeFlags& border);
 
 // Replaces the ghosts of the low crop by the normal one's pixels.
@@ -34,4 +38,4 @@ template <typename Sample>
 template <typename Sample>
 [[nodiscard]] int BlendNL_N(Image* low, const Image* normal, const Image* brightLow,
                             const Image* adjusted, const Image* ghostMask, LumTorrent lum,
-                            int scene, int bits, const RegionEdgeFlags& border);
+                            int scene, const RegionEdgeFlags& border);
