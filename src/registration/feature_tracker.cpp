@@ -22,7 +22,7 @@ constexpr double kSmallestDeterminant = 108;
 // Halves a plane; each result weighs 3 x 3 pixels by 1 2 1. The sum is truncated.
 void PyrDown121(const PlaneView<uint8_t>& from, const PlaneView<uint8_t>& to) {
   for (int y = 0; y < to.height; ++y) {
-    const uint8_t* above = from.row(std::max(2 * y - 1, 0));
+    const uint8_t* above = from.nearestRow(2 * y - 1);
     const uint8_t* here = from.row(2 * y);
     const uint8_t* below = from.row(2 * y + 1);
     const auto column = [=](int x) { return above[x] + 2 * here[x] + below[x]; };
@@ -40,9 +40,9 @@ void ComputeLevelGradients(const PlaneView<uint8_t>& level, const PlaneView<int8
                            const PlaneView<int8_t>& gradientY) {
   const int last = level.width - 1;
   for (int y = 0; y < level.height; ++y) {
-    const uint8_t* above = level.row(std::max(y - 1, 0));
+    const uint8_t* above = level.nearestRow(y - 1);
     const uint8_t* here = level.row(y);
-    const uint8_t* below = level.row(std::min(y + 1, level.height - 1));
+    const uint8_t* below = level.nearestRow(y + 1);
     int8_t* __restrict outX = gradientX.row(y);
     int8_t* __restrict outY = gradientY.row(y);
     const auto pixel = [=](int left, int x, int right) {
@@ -236,7 +236,7 @@ FeatureDescriptor ComputeBinaryDescriptor(const PlaneView<uint8_t>& plane, int x
   // column j.
   uint32_t total[kSide + 1][kSide + 1] = {};
   for (int i = 0; i < kSide; ++i) {
-    const uint8_t* row = plane.row(std::clamp(y - kReach + i, 0, plane.height - 1));
+    const uint8_t* row = plane.nearestRow(y - kReach + i);
     uint32_t sum = 0;
     for (int j = 0; j < kSide; ++j) {
       sum += row[std::clamp(x - kReach + j, 0, plane.width - 1)];

@@ -17,8 +17,7 @@ void CopyRectWithMargin(const LumaView& src, const Rect& rect, int margin, Padde
     const int first = std::clamp(-left, 0, dst->width());
     const int end = std::clamp(src.width - left, first, dst->width());
     for (int y = top; y < bottom; ++y) {
-      const int line = std::clamp(rect.top - margin + y, 0, src.height - 1);
-      const uint8_t* in = src.data + int64_t{line} * src.pitch;
+      const uint8_t* in = src.nearestRow(rect.top - margin + y);
       uint8_t* out = dst->at(0, y);
       std::fill(out, out + first, in[0]);
       if (first < end) std::copy(in + left + first, in + left + end, out + first);
