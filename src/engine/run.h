@@ -1,7 +1,6 @@
 // One fusion run: what its steps share. modes.cpp lists the steps.
 #pragma once
 
-#include <climits>
 #include <cstdint>
 #include <span>
 
@@ -76,7 +75,7 @@ struct Run {
   FrameBuffer output;
   SvmImageGuard outputCopy;
 
-  Rect covered = {0, 0, INT_MAX, INT_MAX};  // the part of the picture that no warp left empty
+  Rect covered = {};  // the part of the picture that no warp left empty
   Ghosts ghosts;
   People people;
 

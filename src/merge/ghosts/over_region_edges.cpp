@@ -1,11 +1,7 @@
-#include <algorithm>
-#include <cstdlib>
-
 #include "image/crop.h"
 #include "image/downscale.h"
 #include "image/format.h"
 #include "image/gray_ops.h"
-#include "image/histogram.h"
 #include "merge/ghosts/over_region.h"
 
 int ZigzagMask(const Image* frame, Image* small, int shift, Image* out, Image* scratch) {
