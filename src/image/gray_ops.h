@@ -6,20 +6,13 @@
 #include <cstdint>
 #include <cstring>
 
+#include "image/for_pixels.h"
 #include "image/image.h"
 #include "image/label.h"
 #include "image/lookup_table.h"
 #include "image/plane_ops.h"
 #include "image/row_bands.h"
 #include "image/upscale.h"
-#include "image/vector_loop.h"
-
-// out[x] = pixel(in[x]...) for a row. `out` may be one of the inputs.
-template <typename Out, typename Function, typename... In>
-inline void MapRow(Out* out, int width, const Function& pixel, const In*... in) {
-  QHDR_VECTOR_LOOP
-  for (int x = 0; x < width; ++x) out[x] = static_cast<Out>(pixel(in[x]...));
-}
 
 // Calls row(y) for every row, side by side where the image is large enough for
 // threads to pay. A row and the odd one below it stay together.
