@@ -120,14 +120,6 @@ constexpr int kMaxRegions = 256;
 // background.
 int MostLabels(const Image& mask) { return (mask.width + 1) / 2 * ((mask.height + 1) / 2) + 1; }
 
-int RemoveSmallRegions(const Image& mask, int maxArea) {
-  MaskRegions regions;
-  QHDR_TRY(regions.Find(&mask, MostLabels(mask)));
-  Paint(regions, mask, 0,
-        [&](const LabelRegion& region) { return static_cast<int>(region.area) <= maxArea; });
-  return QHDR_OK;
-}
-
 }  // namespace
 
 int InitLabeler(LabelContext* context, int x0, int y0, int width, int height, int pitch, int spare,
@@ -209,11 +201,17 @@ int FillMaskGaps(uint8_t* mask, int width, int height, int pitch, int r) {
   return QHDR_OK;
 }
 
-int RemoveSmallBlobs(Image* mask, int maxArea) { return RemoveSmallRegions(*mask, maxArea); }
+int RemoveSmallBlobs(Image* mask, int maxArea) {
+  MaskRegions regions;
+  QHDR_TRY(regions.Find(mask, MostLabels(*mask)));
+  Paint(regions, *mask, 0,
+        [&](const LabelRegion& region) { return static_cast<int>(region.area) <= maxArea; });
+  return QHDR_OK;
+}
 
 int RemoveSmallBlobsBuf(uint8_t* mask, int width, int height, int pitch, int maxArea) {
-  const Image image = {QVL_PAF_GRAY, width, height, {mask}, {pitch}};
-  return RemoveSmallRegions(image, maxArea);
+  Image image = {QVL_PAF_GRAY, width, height, {mask}, {pitch}};
+  return RemoveSmallBlobs(&image, maxArea);
 }
 
 int KeepBlobsOverlapping(Image* mask, const Image* ref, int minOverlap) {
