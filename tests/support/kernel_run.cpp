@@ -10,31 +10,19 @@
 
 namespace {
 
-constexpr cl_uint kImage2D = 0x10F1, kImage3D = 0x10F2;
-
-using ReadBuffer = cl_int(cl_command_queue, cl_mem, cl_uint, size_t, size_t, void*, cl_uint,
-                          const cl_event*, cl_event*);
-using ReadImage = cl_int(cl_command_queue, cl_mem, cl_uint, const size_t*, const size_t*, size_t,
-                         size_t, void*, cl_uint, const cl_event*, cl_event*);
-
 // The machine's driver, opened once.
 struct Device {
   static void Missing(const char* name) { std::fprintf(stderr, "OpenCL lacks %s\n", name); }
 #define DECLARE_ENTRY(name, ...) OpenCLEntry<__VA_ARGS__, Missing> name{#name};
   QHDR_OPENCL_FUNCTIONS(DECLARE_ENTRY)
-  OpenCLEntry<ReadBuffer, Missing> readBuffer{"clEnqueueReadBuffer"};
-  OpenCLEntry<ReadImage, Missing> readImage{"clEnqueueReadImage"};
   cl_device_id device = nullptr;
   cl_context context = nullptr;
   cl_command_queue queue = nullptr;
 
   Device() {
     void* library = dlopen("libOpenCL.so.1", RTLD_NOW);
-    const auto find = [&](auto& entry) { entry.Set(dlsym(library, entry.name())); };
-#define FIND_ENTRY(name, ...) find(name);
+#define FIND_ENTRY(name, ...) name.Set(dlsym(library, #name));
     QHDR_OPENCL_FUNCTIONS(FIND_ENTRY)
-    find(readBuffer);
-    find(readImage);
     cl_platform_id platform = nullptr;
     cl_int error = 0;
     clGetPlatformIDs(1, &platform, nullptr);
@@ -81,7 +69,8 @@ cl_image_desc ImageSize(cl_uint type, size_t width, size_t height, size_t depth)
 }
 
 cl_image_desc ImageOf(const Tensor& tensor) {
-  return ImageSize(kImage3D, tensor.row() / 4, tensor.plane() / tensor.row(), tensor.planes());
+  return ImageSize(CL_MEM_OBJECT_IMAGE3D, tensor.row() / 4, tensor.plane() / tensor.row(),
+                   tensor.planes());
 }
 
 }  // namespace
@@ -184,10 +173,11 @@ void KernelRun::Add(const std::vector<float>& values, const cl_image_desc* image
     std::vector<uint8_t> result(count);
     const size_t origin[3] = {}, region[3] = {size.image_width, size.image_height,
                                               std::max<size_t>(size.image_depth, 1)};
-    const cl_int code = size.image_width ? cl.readImage(cl.queue, memory, 1, origin, region, 0, 0,
-                                                        result.data(), 0, nullptr, nullptr)
-                                         : cl.readBuffer(cl.queue, memory, 1, 0, count,
-                                                         result.data(), 0, nullptr, nullptr);
+    const cl_int code = size.image_width
+                            ? cl.clEnqueueReadImage(cl.queue, memory, 1, origin, region, 0, 0,
+                                                    result.data(), 0, nullptr, nullptr)
+                            : cl.clEnqueueReadBuffer(cl.queue, memory, 1, 0, count, result.data(),
+                                                     0, nullptr, nullptr);
     Decode(result, halves, target);
     return code == 0;
   });
@@ -217,7 +207,8 @@ KernelRun& KernelRun::Image(const WeightTable& weights) {
       }
     }
   }
-  const cl_image_desc image = ImageSize(kImage2D, width / 4, (weights.rows + 3) / 4 * 4, 0);
+  const cl_image_desc image =
+      ImageSize(CL_MEM_OBJECT_IMAGE2D, width / 4, (weights.rows + 3) / 4 * 4, 0);
   Add(values, form_.images ? &image : nullptr, nullptr);
   return *this;
 }
@@ -225,7 +216,8 @@ KernelRun& KernelRun::Image(const WeightTable& weights) {
 KernelRun& KernelRun::Rows(Tensor* planes) { return Table(&planes->values, planes->plane()); }
 
 KernelRun& KernelRun::Table(std::vector<float>* target, int width) {
-  const cl_image_desc image = ImageSize(kImage2D, width / 4, target->size() / width, 0);
+  const cl_image_desc image =
+      ImageSize(CL_MEM_OBJECT_IMAGE2D, width / 4, target->size() / width, 0);
   Add(*target, form_.images ? &image : nullptr, target);
   return *this;
 }
@@ -247,7 +239,7 @@ KernelRun& KernelRun::Bytes(void* data, size_t size) {
   cl_int error = 0;
   Add(cl.clCreateBuffer(cl.context, CL_MEM_READ_WRITE | CL_MEM_COPY_HOST_PTR, size, data, &error));
   read_back_.push_back([&cl, data, size, memory = memory_.back()] {
-    return cl.readBuffer(cl.queue, memory, 1, 0, size, data, 0, nullptr, nullptr) == 0;
+    return cl.clEnqueueReadBuffer(cl.queue, memory, 1, 0, size, data, 0, nullptr, nullptr) == 0;
   });
   return *this;
 }
