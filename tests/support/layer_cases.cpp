@@ -30,7 +30,7 @@ net_builder::constant Vector(const std::vector<float>& values) {
 
 template <typename Params, typename Function>
 std::function<void(layer_words)> With(Function&& set) {
-  return [=](layer_words words) { set(layer_params<Params>(words.net(), words.layer())); };
+  return [=](layer_words words) { set(words.params<Params>()); };
 }
 
 bool IsQuantised(uint32_t dtype) { return dtype == kelp_u8 || dtype == kelp_u16; }
@@ -55,7 +55,7 @@ LayerCase Weighted(std::string name, uint32_t kind, kelp_dims in, kelp_dims weig
     }
     const int zero_point = net.at(x[0]).zero_point;
     return net.add(kind, x, 1, {matrix, Vector(Weights(weights.n))}, [=](layer_words words) {
-      auto& p = layer_params<Params>(words.net(), words.layer());
+      auto& p = words.params<Params>();
       set(p);
       if constexpr (requires { p.window; }) {
         if (quantised) p.window.pad_value.code = zero_point;

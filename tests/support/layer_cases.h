@@ -20,7 +20,7 @@ struct LayerCase {
   float offset = 0;        // added to the inputs' values, which are around 0
 };
 
-// A layer of a kind: one output, words from `first` on.
+// A layer of a kind, with one output.
 LayerCase SimpleCase(std::string name, uint32_t kind, std::vector<kelp_dims> inputs,
                      std::function<void(layer_words)> configure = {},
                      std::vector<net_builder::constant> constants = {});
