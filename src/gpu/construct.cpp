@@ -2,7 +2,6 @@
 
 #include "gpu/launch.h"
 #include "image/format.h"
-#include "image/histogram.h"
 
 namespace {
 

@@ -3,8 +3,9 @@
 //
 //   net_builder net;
 //   auto in = net.input({1, 3, 8, 8, 1});
-//   net.output(net.add(kind_upsample, {in}, [](layer_words words) {
-//   words.params<kelp_upsample_params>().factor = 3; })); model m = net.build();
+//   const auto triple = [](layer_words words) { words.params<kelp_upsample_params>().factor = 3; };
+//   net.output(net.add(kind_upsample, {in}, triple));
+//   model m = net.build();
 //
 // Mistakes throw std::runtime_error.
 #pragma once
