@@ -24,10 +24,12 @@ struct kernel_axis {
 
 bool is_pad_mode(int32_t mode) { return mode >= kelp_explicit_pads && mode <= kelp_explicit_too; }
 
-kernel_axis rows_of(kelp_window_params& p) {
+template <typename Params>
+kernel_axis rows_of(Params& p) {
   return {p.kernel_h, p.stride_h, p.dilation_h, p.pad_top, p.pad_bottom};
 }
-kernel_axis columns_of(kelp_window_params& p) {
+template <typename Params>
+kernel_axis columns_of(Params& p) {
   return {p.kernel_w, p.stride_w, p.dilation_w, p.pad_left, p.pad_right};
 }
 
@@ -65,8 +67,7 @@ uint32_t infer_conv3d(shape_rule_context& s) {
   auto& p = s.params<kelp_conv3d_params>();
   if (!is_pad_mode(p.pad_mode)) return kelp_bad_argument;
   const kernel_axis depth = {p.kernel_d, p.stride_d, p.dilation_d, p.pad_front, p.pad_back};
-  const kernel_axis rows = {p.kernel_h, p.stride_h, p.dilation_h, p.pad_top, p.pad_bottom};
-  const kernel_axis columns = {p.kernel_w, p.stride_w, p.dilation_w, p.pad_left, p.pad_right};
+  const kernel_axis rows = rows_of(p), columns = columns_of(p);
   rows.update_pads(p.pad_mode, in.h);
   columns.update_pads(p.pad_mode, in.w);
   depth.update_pads(p.pad_mode, in.d);
@@ -99,9 +100,7 @@ uint32_t infer_matmul(shape_rule_context& s) {
 uint32_t infer_unfold(shape_rule_context& s) {
   const shape in = s.in();
   auto& p = s.params<kelp_unfold_params>();
-  const kernel_axis rows = {p.kernel_h, p.stride_h, p.dilation_h, p.pad_top, p.pad_bottom};
-  const kernel_axis columns = {p.kernel_w, p.stride_w, p.dilation_w, p.pad_left, p.pad_right};
-  const i32 oh = rows.convolved(in.h), ow = columns.convolved(in.w);
+  const i32 oh = rows_of(p).convolved(in.h), ow = columns_of(p).convolved(in.w);
   const i32 window = in.c * p.kernel_h * p.kernel_w;
   if (p.keeps_planes != 0) return s.set4(in.n, window, oh, ow);
   if (p.items_in_channels == 0) return s.set4(in.n, window, oh * ow, 1);
