@@ -1,4 +1,5 @@
 // How many elements the DSP's buffers hold.
+#include "nn/core/image_layouts.h"
 #include "nn/remote/dsp_net.h"
 
 namespace {
@@ -22,30 +23,30 @@ int32_t kelp_rpc_item_elems(const kelp_rpc_tensor_desc& desc) {
   const uint32_t* a = desc.align;
   const int32_t row = round_up(w, a[0]);
   switch (desc.layout) {
-    case 0:
-    case 26:
-    case 39:
-    case 40:
-    case 41:
-    case 42:
-    case 43:
-    case 46:
+    case kelp_planar:
+    case picture_plane:
+    case plane_y:
+    case plane_u:
+    case plane_v:
+    case plane_uv:
+    case plane_uv + 1:
+    case picture_row:
       return round_up(times(c, round_up(times(h, row), a[1])), a[2]);
-    case 4:
-    case 19: {
+    case kelp_interleaved:
+    case kelp_interleaved5: {
       const int32_t pixels = round_up(times(w, round_up(c, a[0])), a[1]);
       const int32_t slice = round_up(times(h, pixels), a[2]);
-      return desc.layout == 4 ? slice : round_up(times(d, slice), a[3]);
+      return desc.layout == kelp_interleaved ? slice : round_up(times(d, slice), a[3]);
     }
-    case 18:
+    case kelp_planar5:
       return round_up(times(c, round_up(times(d, round_up(times(h, row), a[1])), a[2])), a[3]);
-    case 16:  // two planes of 4:2:0
-    case 17:
+    case picture_y_vu:
+    case picture_y_uv:
       return round_up(times(round_up(times(h, row), a[1]), 3) / 2, a[2]);
-    case 23:  // three planes of 4:2:0
-    case 24:
+    case picture_y_v_u:
+    case picture_y_u_v:
       return round_up(int64_t{times(h, row)} + times(times(2, h / 2), round_up(w / 2, a[0])), a[2]);
-    case 25:
+    case picture_y_u_v_422:
       return round_up(times(h, int64_t{row} + times(2, round_up(w / 2, a[0]))), a[2]);
     case 22:  // the DSP's vectors, of 128 batch items
       return times(times(c, h), w);
