@@ -190,8 +190,8 @@ uint32_t kelp_net_run_from(kelp_net* net, const void* options, kelp_resume* resu
   kelp_resume at = resume ? *resume : kelp_resume{};
   if (at.phase > 1) return kelp_ok;
   if (!net->env) return kelp_not_ready;
+  const kelp_layer_lists lists = active_lists(net);
   if (at.phase == 0) {
-    const kelp_layer_lists lists = active_lists(net);
     if (lists[0]->count + lists[2]->count == 0) return kelp_overflow;  // a selection failed
     if (net->flags & kelp_accepts_options) {
       net->options = reinterpret_cast<uint64_t>(options);
@@ -201,7 +201,6 @@ uint32_t kelp_net_run_from(kelp_net* net, const void* options, kelp_resume* resu
     if (const uint32_t status = kelp_net_prepare(net)) return status;
     at = {};
   }
-  const kelp_layer_lists lists = active_lists(net);
   for (; at.list < 3; ++at.list, at.index = 0) {
     for (; at.index < lists[at.list]->count; ++at.index) {
       const kelp_ref layer = element(net, *lists[at.list], at.index);
