@@ -116,9 +116,9 @@ uint32_t kelp_net_context_setup(kelp_net* net, void* context, uint64_t argument)
   if (const auto setup = net->backend->ops->context_setup) {
     if (const uint32_t status = setup(net->backend, net, argument)) return status;
   }
+  if (!net->env) return kelp_ok;  // there are no operators
   return for_each_layer(net, [&](kelp_ref layer) -> uint32_t {
-    if (type_of<kelp_layer_type>(net, layer)->kind != kind_instancenorm || !net->env)
-      return kelp_ok;
+    if (type_of<kelp_layer_type>(net, layer)->kind != kind_instancenorm) return kelp_ok;
     const kelp_ref op = object_at<kelp_layer>(net, layer)->op;
     const auto extra = type_of<kelp_op_type>(net, op)->extra;
     return extra ? extra(net, op, layer) : uint32_t{kelp_ok};
