@@ -3,14 +3,8 @@
 
 #include <limits>
 
+#include "nn/core/layers.h"
 #include "nn/cpu/elements.h"
-
-enum kelp_activation : uint32_t {
-  activation_none = 0,
-  activation_relu = 1,
-  activation_relu6 = 2,
-  activation_prelu = 3,  // a slope for each channel, or one for all
-};
 
 // Applies an activation to `count` elements; NaN stays NaN.
 //   slope    the channel's, for PReLU
@@ -19,16 +13,16 @@ template <typename Element>
 void apply_activation(Element* data, int64_t count, uint32_t activation, float slope,
                       float ceiling = std::numeric_limits<float>::infinity()) {
   switch (activation) {
-    case activation_relu:
-    case activation_relu6: {
-      const Element zero = 0.0f, top = activation == activation_relu6 ? 6.0f : ceiling;
+    case kelp_fused_relu:
+    case kelp_fused_relu6: {
+      const Element zero = 0.0f, top = activation == kelp_fused_relu6 ? 6.0f : ceiling;
       for (int64_t i = 0; i < count; ++i) {
         const Element low = data[i] <= 0 ? zero : data[i];
         data[i] = low > top ? top : low;
       }
       break;
     }
-    case activation_prelu:
+    case kelp_fused_prelu:
       for (int64_t i = 0; i < count; ++i) {
         if (data[i] < 0) data[i] = data[i] * slope;
       }
@@ -44,12 +38,12 @@ template <typename Element>
 uint32_t activate_output(kelp_net* net, const kelp_layer& layer, const kelp_tensor& out,
                          uint32_t activation,
                          float ceiling = std::numeric_limits<float>::infinity()) {
-  if (activation == activation_none) return kelp_ok;
-  if (activation > activation_prelu) return kelp_bad_argument;
+  if (activation == kelp_no_activation) return kelp_ok;
+  if (activation > kelp_fused_prelu) return kelp_bad_argument;
   const tensor_view<Element> view(out);
   const Element* slopes = nullptr;
   const float* wide_slopes = nullptr;  // 16-bit tensors may have 32-bit slopes
-  if (activation == activation_prelu) {
+  if (activation == kelp_fused_prelu) {
     const uint32_t last = layer.consts.count - 1;
     slopes = constant_values<Element>(net, layer, last, view.dims.c);
     if (!slopes) wide_slopes = constant_values<float>(net, layer, last, view.dims.c);

@@ -141,7 +141,7 @@ uint32_t convolution_fast(const op_call& call) {
   if (!weights || call.in.dtype != call.out.dtype || stored.out_channel_blocks != 1 ||
       p.pad_type != 0 ||
       (!quantised &&
-       (p.pad_value.number != 0 || stored.fused_activation > int{activation_prelu}))) {
+       (p.pad_value.number != 0 || stored.fused_activation > int{kelp_fused_prelu}))) {
     return kelp_unsupported;
   }
   const fast_layer layer = {p,

@@ -119,7 +119,7 @@ class convolution3d {
     if (layer_.has_bias) {
       bias_ = constant_values<bias_type>(call_.net, call_.layer, 1, out_channels_);
     }
-    if (!quantised && layer_.activation == activation_prelu) {
+    if (!quantised && layer_.activation == kelp_fused_prelu) {
       slopes_ = constant_values<float>(call_.net, call_.layer, call_.layer.consts.count - 1,
                                        out_channels_);
       if (!slopes_) return kelp_bad_argument;

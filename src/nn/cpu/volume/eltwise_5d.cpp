@@ -66,7 +66,7 @@ uint32_t add(const op_call& call) {
   const int shift = p.shift, activation = p.activation;
   if (inputs < 2 || call.out.dtype != dtype) return kelp_bad_argument;
   if (quantised ? inputs > most_quantised_inputs || shift < 0 || shift > 63
-                : activation != activation_none && activation != activation_relu) {
+                : activation != kelp_no_activation && activation != kelp_fused_relu) {
     return kelp_bad_argument;
   }
   const kelp_strides strides = tensor_strides(call.out);
