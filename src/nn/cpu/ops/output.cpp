@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "nn/core/catalogue.h"
+#include "nn/core/layers.h"
 #include "nn/cpu/capacity.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/io.h"
@@ -33,7 +34,7 @@ uint32_t prepare(kelp_net* net, kelp_ref, kelp_ref layer_ref) {
   if (!tensor) return kelp_bad_argument;
   if (!is_made_by(net, *tensor, kind_unpack)) return kelp_ok;
   restore_memory(net, element(net, object_at<kelp_layer>(net, layer_ref)->inputs, 0));
-  if (may_share(object_at<int32_t>(net, tensor->producer)[9])) {
+  if (may_share(layer_params<kelp_packing_params>(net, tensor->producer).mode)) {
     const kelp_ref_list& sources = object_at<kelp_layer>(net, tensor->producer)->inputs;
     kelp_tensor* source = tensor_at(net, sources, 0);
     if (!source) return kelp_bad_argument;
