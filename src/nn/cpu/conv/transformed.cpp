@@ -8,24 +8,16 @@ namespace {
 
 constexpr int places = 16;  // of a transformed block of 4 x 4
 
-// Sums and differences round like the element type does; of single values or vectors.
+// Sums and differences round like the element type does.
 template <typename Element>
 struct transform_arithmetic : float_arithmetic {
-  template <typename T>
-  static T round(T sum) {
-    return sum;
-  }
+  static vec_f32 round(vec_f32 sum) { return sum; }
 };
 template <>
-struct transform_arithmetic<f16> : half_arithmetic {
-  static vec_f32 round(vec_f32 sum) { return vec_round_f16(sum); }
-};
+struct transform_arithmetic<f16> : half_arithmetic {};
 template <>
 struct transform_arithmetic<uint8_t> : integer_arithmetic {
-  template <typename T>
-  static T round(T sum) {
-    return sum;
-  }
+  static vec<uint32_t> round(vec<uint32_t> sum) { return sum; }
 };
 
 // Four output channels lie side by side. Halves have eights first, with a last four
