@@ -7,13 +7,13 @@
 struct op_call {
   template <typename Params>
   const Params& params() const {
-    return s.params<Params>();
+    return layer_params<Params>(net, layer_ref);
   }
 
   kelp_net* net;
   kelp_ref op;
+  kelp_ref layer_ref;
   const kelp_layer& layer;
-  shape_rule_context s;
   const kelp_tensor& in;
   const kelp_tensor& out;
 };
@@ -42,7 +42,7 @@ uint32_t call_op(kelp_net* net, kelp_ref op, kelp_ref ref, uint32_t missing, uin
   if (!(reach & reach_depth) && (has_depth(net, layer.inputs) || has_depth(net, layer.outputs))) {
     return kelp_unsupported;
   }
-  return body(op_call{net, op, layer, shape_rule_context(net, ref), *in, *out});
+  return body(op_call{net, op, ref, layer, *in, *out});
 }
 
 inline bool same_dims(const kelp_dims& a, const kelp_dims& b) {

@@ -26,8 +26,7 @@ struct volume_axis {
 };
 
 struct conv3d_layer {
-  explicit conv3d_layer(const shape_rule_context& s) {
-    const auto& p = s.params<kelp_conv3d_params>();
+  explicit conv3d_layer(const kelp_conv3d_params& p) {
     constexpr border borders[] = {border::constant, border::replicate, border::reflect,
                                   border::symmetric};
     const auto type = static_cast<uint32_t>(p.pad_type);
@@ -88,8 +87,10 @@ class convolution3d {
   uint32_t run() {
     if (const uint32_t status = find_constants()) return status;
     const kelp_dims& o = call_.out.dims;
-    if (!sums_.Allocate(int64_t{block_channels} * o.w) || !create_volume()) return kelp_no_memory;
-    if (order_ != transformed && !pack()) return kelp_no_memory;
+    if (!create_volume()) return kelp_no_memory;
+    if (order_ != transformed && (!sums_.Allocate(int64_t{block_channels} * o.w) || !pack())) {
+      return kelp_no_memory;
+    }
     for (int n = 0; n < o.n; ++n) {
       add_border(n);
       if (order_ != transformed) {
@@ -339,7 +340,7 @@ uint32_t conv3d(const op_call& call) {
   if (!quantised && call.in.dtype != kelp_f32) return kelp_unsupported;
   if (call.out.dtype != call.in.dtype) return kelp_unsupported;
   const kelp_dims &from = call.in.dims, &to = call.out.dims;
-  const conv3d_layer layer(call.s);
+  const conv3d_layer layer(call.params<kelp_conv3d_params>());
   const kelp_tensor* weights = tensor_at(call.net, call.layer.consts, 0);
   if (!weights || from.n != to.n || layer.group < 1 || from.c % layer.group != 0 ||
       to.c % layer.group != 0 || !layer.known_border || (quantised && layer.shift > 63) ||
