@@ -26,90 +26,59 @@ struct radix {
 // How results are scaled.
 enum normalisation : int32_t { forward = 0, orthogonal = 2 };
 
+// Between a picture and its spectrum. That is stored by half, as is what lies between the
+// passes: both parts of each frequency side by side.
+template <bool inverse>
 struct transform : ocl_transform_record {
-  // Both axes of a pass: the length that is transformed, and how many of them there are.
-  struct extents {
-    int32_t length, count;
-  };
+  static int32_t half_width(const kelp_dims& picture) { return 2 * (picture.w / 2 + 1); }
 
-  // What lies between the passes: both parts of each frequency side by side.
-  uint32_t bind_between(kelp_net* net, const kelp_dims& image, kelp_tensor* half) const {
-    *half = between.record.get();
-    half->dims = {image.n, image.c, image.h, 2 * (image.w / 2 + 1), 1};
-    return bind_own_tensor(net, between.buffer, half);
+  auto kernels() { return inverse ? std::array{&columns, &rows} : std::array{&rows, &columns}; }
+
+  uint32_t create(ocl_call& call) {
+    const uint32_t status = call.find_kernel(&rows, inverse ? "ifft_rows" : "fft_rows");
+    return status ? status : call.find_kernel(&columns, inverse ? "ifft_cols" : "fft_cols");
   }
 
-  static uint32_t prepare_pass(kernel_handle* kernel, const kelp_tensor& from,
-                               const kelp_tensor& to, bool along_rows, extents extent,
-                               float scale) {
-    const radix r(extent.length);
+  uint32_t prepare(ocl_call& call) {
+    const auto& p = call.params<kelp_fft_params>();
+    const int32_t axes = p.axis_count, mode = p.normalisation;
+    const kelp_tensor &in = call.input(), &out = call.output();
+    const kelp_dims& picture = inverse ? out.dims : in.dims;
+    const float count = static_cast<float>(picture.h) * picture.w;
+    scale = mode == orthogonal             ? 1 / std::sqrt(count)
+            : (mode == forward) != inverse ? 1 / count
+                                           : 1;
+    if (axes < 1) return kelp_ok;
+    if (axes == 1) return prepare_pass(&rows, in, out, picture, scale);
+    kelp_tensor half = between.record.get();
+    half.dims = {picture.n, picture.c, picture.h, half_width(picture), 1};
+    if (const uint32_t status = bind_own_tensor(call.net, between.buffer, &half)) return status;
+    const auto [first, second] = kernels();
+    if (const uint32_t status = prepare_pass(first, in, half, picture, 1)) return status;
+    return prepare_pass(second, half, out, picture, scale);
+  }
+
+  uint32_t prepare_pass(kernel_handle* kernel, const kelp_tensor& from, const kelp_tensor& to,
+                        const kelp_dims& picture, float factor) {
+    const bool along_rows = kernel == &rows;
+    const int32_t length = along_rows ? picture.w : picture.h;
+    const radix r(length);
     if (r.base == 0) return kelp_bad_argument;
     const kelp_dims &a = from.dims, &b = to.dims;
     const ocl_pitch source = memory_pitch(from), target = memory_pitch(to);
-    const int32_t items = extent.length / r.base;
+    const int32_t items = length / r.base;
+    const int32_t lines = along_rows ? picture.h : half_width(picture);
     kernel->local[0] = along_rows ? items : 1;
     kernel->local[1] = along_rows ? 1 : items;
     kernel->local[2] = 1;
     return ocl_arguments(kernel)
         .buffer(from)
         .buffer(to)
-        .local(uint64_t(extent.length) * sizeof(float[2]))
+        .local(uint64_t(length) * sizeof(float[2]))
         .shape<16>({a.w, a.h, a.c, source.row, source.plane, b.w, b.h, b.c, target.row,
                     target.plane, along_rows ? a.h : a.w, items, r.base, r.base, r.steps})
-        .value(scale)
-        .cover(along_rows ? items : extent.count, along_rows ? extent.count : items, 1, b.c, b.n);
-  }
-};
-
-struct fft : transform {
-  auto kernels() { return std::array{&rows, &columns}; }
-
-  uint32_t create(ocl_call& call) {
-    const uint32_t status = call.find_kernel(&rows, "fft_rows");
-    return status ? status : call.find_kernel(&columns, "fft_cols");
-  }
-
-  uint32_t prepare(ocl_call& call) {
-    const auto& p = call.params<kelp_fft_params>();
-    const int32_t axes = p.axis_count, mode = p.normalisation;
-    const kelp_tensor &in = call.input(), &out = call.output();
-    const float count = static_cast<float>(in.dims.h) * in.dims.w;
-    scale = mode == forward ? 1 / count : mode == orthogonal ? 1 / std::sqrt(count) : 1;
-    if (axes < 1) return kelp_ok;
-    const extents lines = {in.dims.w, in.dims.h};
-    if (axes == 1) return prepare_pass(&rows, in, out, true, lines, scale);
-    kelp_tensor half;
-    if (const uint32_t status = bind_between(call.net, in.dims, &half)) return status;
-    if (const uint32_t status = prepare_pass(&rows, in, half, true, lines, 1)) return status;
-    return prepare_pass(&columns, half, out, false, {half.dims.h, half.dims.w}, scale);
-  }
-};
-
-struct ifft : transform {
-  auto kernels() { return std::array{&columns, &rows}; }
-
-  uint32_t create(ocl_call& call) {
-    const uint32_t status = call.find_kernel(&rows, "ifft_rows");
-    return status ? status : call.find_kernel(&columns, "ifft_cols");
-  }
-
-  // Lengths are the output's: its spectrum is stored by half.
-  uint32_t prepare(ocl_call& call) {
-    const auto& p = call.params<kelp_fft_params>();
-    const int32_t axes = p.axis_count, mode = p.normalisation;
-    const kelp_tensor &in = call.input(), &out = call.output();
-    const float count = static_cast<float>(out.dims.h) * out.dims.w;
-    scale = mode == forward ? 1 : mode == orthogonal ? 1 / std::sqrt(count) : 1 / count;
-    if (axes < 1) return kelp_ok;
-    const extents lines = {out.dims.w, out.dims.h};
-    if (axes == 1) return prepare_pass(&rows, in, out, true, lines, scale);
-    kelp_tensor half;
-    if (const uint32_t status = bind_between(call.net, out.dims, &half)) return status;
-    if (const uint32_t status =
-            prepare_pass(&columns, in, half, false, {out.dims.h, half.dims.w}, 1)) {
-      return status;
-    }
-    return prepare_pass(&rows, half, out, true, lines, scale);
+        .value(factor)
+        .cover(along_rows ? items : lines, along_rows ? lines : items, 1, b.c, b.n);
   }
 };
 
@@ -211,8 +180,8 @@ struct colour_conversion : ocl_simple_operator {
 
 }  // namespace
 
-const kelp_op_type ocl_fft = operator_type<fft>();
-const kelp_op_type ocl_ifft = operator_type<ifft>();
+const kelp_op_type ocl_fft = operator_type<transform<false>>();
+const kelp_op_type ocl_ifft = operator_type<transform<true>>();
 const kelp_op_type ocl_bilateral_slice_apply = operator_type<bilateral_slice_apply>();
 const kelp_op_type ocl_cost_volume = operator_type<cost_volume>();
 const kelp_op_type ocl_priorbox = operator_type<priorbox>();
