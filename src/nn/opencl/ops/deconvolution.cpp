@@ -68,15 +68,9 @@ struct deconvolution : ocl_deconvolution_record {
         &main, source, target, {call.constant(0), call.constant(1), call.constant(2)}, activation,
         w.group, out.dims.n);
     if (status || !is_cropped) return status;
-    const ocl_pitch from = pitch_of(target), to = pitch_of(out);
-    return ocl_arguments(&crop)
-        .tensor(target)
-        .tensor(out)
-        .value(w.pad_value.number)
-        .shape<8>({target.dims.w, target.dims.h, from.row, from.plane, to.row, to.plane,
-                   std::abs(w.pad_left - p.output_padding_w),
-                   std::abs(w.pad_top - p.output_padding_h)})
-        .cover(out.dims);
+    return prepare_border(&crop, target, out, w.pad_value.number,
+                          std::abs(w.pad_left - p.output_padding_w),
+                          std::abs(w.pad_top - p.output_padding_h));
   }
 };
 

@@ -5,17 +5,8 @@
 namespace {
 
 // Pads along N and C would need more planes than the kernels fill.
-uint32_t prepare_border(ocl_call& call, kernel_handle* kernel, float fill, int32_t left,
-                        int32_t top) {
-  const kelp_tensor &in = call.input(), &out = call.output();
-  if (in.dims.n != out.dims.n || in.dims.c != out.dims.c) return kelp_bad_argument;
-  const ocl_pitch from = pitch_of(in), to = pitch_of(out);
-  return ocl_arguments(kernel)
-      .tensor(in)
-      .tensor(out)
-      .value(fill)
-      .shape<8>({in.dims.w, in.dims.h, from.row, from.plane, to.row, to.plane, left, top})
-      .cover(out.dims);
+bool same_planes(const kelp_dims& in, const kelp_dims& out) {
+  return in.n == out.n && in.c == out.c;
 }
 
 struct padding : ocl_simple_operator {
@@ -25,7 +16,9 @@ struct padding : ocl_simple_operator {
   }
   uint32_t prepare(ocl_call& call) {
     const auto& p = call.params<kelp_pad2_params>();
-    return prepare_border(call, &kernel, p.pad_value, p.pad_left, p.pad_top);
+    const kelp_tensor &in = call.input(), &out = call.output();
+    if (!same_planes(in.dims, out.dims)) return kelp_bad_argument;
+    return prepare_border(&kernel, in, out, p.pad_value, p.pad_left, p.pad_top);
   }
 };
 
@@ -40,19 +33,14 @@ struct padding3d : ocl_simple_operator {
 
   uint32_t prepare(ocl_call& call) {
     const auto& p = call.params<kelp_pad_params>();
-    if (is_flat(call)) return prepare_border(call, &kernel, p.pad_value, p.pad_left, p.pad_top);
     const kelp_tensor &in = call.input(), &out = call.output();
-    const kelp_dims &from = in.dims, &to = out.dims;
-    if (from.n != to.n || from.c != to.c) return kelp_bad_argument;
-    const ocl_pitch source = pitch_of(in), target = pitch_of(out);
-    return ocl_arguments(&kernel)
-        .tensor(in)
-        .tensor(out)
-        .value(p.pad_value)
-        .shape<16>({from.w, from.h, from.d, source.row, source.plane, to.d, target.row,
-                    target.plane, p.pad_left, p.pad_right, p.pad_top, p.pad_bottom, p.pad_front,
-                    p.pad_back})
-        .cover(to);
+    if (!same_planes(in.dims, out.dims)) return kelp_bad_argument;
+    if (is_flat(call)) {
+      return prepare_border(&kernel, in, out, p.pad_value, p.pad_left, p.pad_top);
+    }
+    return prepare_border3d(&kernel, in, out, p.pad_value,
+                            {p.pad_top, p.pad_left, p.pad_bottom, p.pad_right}, p.pad_front,
+                            p.pad_back);
   }
 };
 

@@ -21,6 +21,31 @@ uint32_t enlarge(const ocl_call& call, const ocl_own_tensor& own, int64_t w, int
 
 }  // namespace
 
+uint32_t prepare_border(kernel_handle* kernel, const kelp_tensor& from, const kelp_tensor& to,
+                        float fill, int32_t left, int32_t top) {
+  const ocl_pitch source = pitch_of(from), target = pitch_of(to);
+  return ocl_arguments(kernel)
+      .tensor(from)
+      .tensor(to)
+      .value(fill)
+      .shape<8>(
+          {from.dims.w, from.dims.h, source.row, source.plane, target.row, target.plane, left, top})
+      .cover(to.dims);
+}
+
+uint32_t prepare_border3d(kernel_handle* kernel, const kelp_tensor& from, const kelp_tensor& to,
+                          float fill, const ocl_pads& pads, int32_t front, int32_t back) {
+  const kelp_dims& d = from.dims;
+  const ocl_pitch source = pitch_of(from), target = pitch_of(to);
+  return ocl_arguments(kernel)
+      .tensor(from)
+      .tensor(to)
+      .value(fill)
+      .shape<16>({d.w, d.h, d.d, source.row, source.plane, to.dims.d, target.row, target.plane,
+                  pads.left, pads.right, pads.top, pads.bottom, front, back})
+      .cover(to.dims);
+}
+
 uint32_t prepare_padding(ocl_call& call, kernel_handle* kernel, const ocl_own_tensor& own,
                          const ocl_pads& pads, float fill, kelp_tensor* source) {
   const kelp_tensor& in = call.input();
@@ -31,13 +56,7 @@ uint32_t prepare_padding(ocl_call& call, kernel_handle* kernel, const ocl_own_te
     return status;
   }
   *source = copy;
-  const ocl_pitch from = pitch_of(in), to = pitch_of(copy);
-  return ocl_arguments(kernel)
-      .tensor(in)
-      .tensor(copy)
-      .value(fill)
-      .shape<8>({in.dims.w, in.dims.h, from.row, from.plane, to.row, to.plane, pads.left, pads.top})
-      .cover(copy.dims);
+  return prepare_border(kernel, in, copy, fill, pads.left, pads.top);
 }
 
 uint32_t prepare_padding3d(ocl_call& call, kernel_handle* kernel, const ocl_own_tensor& own,
@@ -52,14 +71,7 @@ uint32_t prepare_padding3d(ocl_call& call, kernel_handle* kernel, const ocl_own_
     return status;
   }
   *source = copy;
-  const ocl_pitch from = pitch_of(in), to = pitch_of(copy);
-  return ocl_arguments(kernel)
-      .tensor(in)
-      .tensor(copy)
-      .value(fill)
-      .shape<16>({in.dims.w, in.dims.h, in.dims.d, from.row, from.plane, copy.dims.d, to.row,
-                  to.plane, pads.left, pads.right, pads.top, pads.bottom, front, back})
-      .cover(copy.dims);
+  return prepare_border3d(kernel, in, copy, fill, pads, front, back);
 }
 
 uint32_t prepare_window_kernel(kernel_handle* kernel, const kelp_tensor& source,

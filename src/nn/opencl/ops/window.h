@@ -20,6 +20,15 @@ inline ocl_pads pads_of(const kelp_window_params& w) {
 // "padding" or "padding3d".
 ocl_kernel_name padding_kernel_name(const char* kernels, int32_t border);
 
+// Gives a kernel that adds or removes a border its arguments. `left` and `top` are the
+// border's extents there.
+[[nodiscard]] uint32_t prepare_border(kernel_handle* kernel, const kelp_tensor& from,
+                                      const kelp_tensor& to, float fill, int32_t left, int32_t top);
+// The same in three dimensions.
+[[nodiscard]] uint32_t prepare_border3d(kernel_handle* kernel, const kelp_tensor& from,
+                                        const kelp_tensor& to, float fill, const ocl_pads& pads,
+                                        int32_t front, int32_t back);
+
 // Prepares a padded copy in two dimensions; `source` becomes what to read.
 [[nodiscard]] uint32_t prepare_padding(ocl_call& call, kernel_handle* kernel,
                                        const ocl_own_tensor& own, const ocl_pads& pads, float fill,
