@@ -331,23 +331,15 @@ void set_affine_constants(ocl_plan& plan, bool given, int32_t count, uint32_t co
   plan.set_constants({plan.add_vector(scale), plan.add_vector(shift), plan.add_vector(slope)});
 }
 
-void add_instance_norm(ocl_plan& plan) {
-  const auto& p = plan.params<kelp_instancenorm_params>();
+// `groups` of channels have their statistics in common.
+template <typename Params>
+void add_group_norm(ocl_plan& plan, uint32_t code, int32_t groups) {
+  const auto& p = plan.params<Params>();
   const kelp_dims& in = plan.in();
-  auto* op = plan.add_operator<ocl_instance_norm_record>(0x118);
+  auto* op = plan.add_operator<ocl_instance_norm_record>(code);
   op->activation = activation(static_cast<uint32_t>(p.activation));
-  op->mean.set(statistics(plan, 1, in.n * in.c));
-  op->deviation.set(statistics(plan, 1, in.n * in.c));
-  set_affine_constants(plan, p.affine == kelp_affine, in.c, static_cast<uint32_t>(p.activation));
-}
-
-void add_group_norm(ocl_plan& plan) {
-  const auto& p = plan.params<kelp_groupnorm_params>();
-  const kelp_dims& in = plan.in();
-  auto* op = plan.add_operator<ocl_instance_norm_record>(0x137);
-  op->activation = activation(static_cast<uint32_t>(p.activation));
-  op->mean.set(statistics(plan, 1, in.n * p.group));
-  op->deviation.set(statistics(plan, 1, in.n * p.group));
+  op->mean.set(statistics(plan, 1, in.n * groups));
+  op->deviation.set(statistics(plan, 1, in.n * groups));
   set_affine_constants(plan, p.affine == kelp_affine, in.c, static_cast<uint32_t>(p.activation));
 }
 
@@ -555,7 +547,8 @@ constexpr kind_row rows[] = {
     {32, add_simple<0x469>},  // rotate
     {33, add_larger<0x12f>},  // resize_nearest_neighbor
     {34, [](ocl_plan& p) { add_relu(p, 0x11c, 6, {}); }},
-    {kind_instancenorm, add_instance_norm},
+    {kind_instancenorm,
+     [](ocl_plan& p) { add_group_norm<kelp_instancenorm_params>(p, 0x118, p.in().c); }},
     {36, add_reduction},
     {38, add_simple<0x261>},  // nv21_to_rgb
     {40, add_shuffled_concatenation},
@@ -563,7 +556,10 @@ constexpr kind_row rows[] = {
     {43, add_simple<0x128>},  // tanh
     {44, [](ocl_plan& p) { add_with_vectors(p, 0x12d); }},
     {46, add_simple<0x31a>},  // math
-    {47, add_group_norm},
+    {47,
+     [](ocl_plan& p) {
+       add_group_norm<kelp_groupnorm_params>(p, 0x137, p.params<kelp_groupnorm_params>().group);
+     }},
     {48, add_tile},
     {49, add_simple<0x13b>},  // softplus
     {52, add_simple<0x1d5>},  // hardswish
