@@ -19,16 +19,23 @@ struct axis_extents {
 };
 constexpr uint32_t axis_w = 4;
 
+// Finds a kernel for each tensor after the first.
+template <size_t size>
+uint32_t find_pair_kernels(ocl_call& call, kernel_handle (&kernels)[size], uint32_t tensors,
+                           const char* name) {
+  for (uint32_t i = 1; i < tensors; ++i) {
+    if (const uint32_t status = call.find_kernel(&kernels[i - 1], name)) return status;
+  }
+  return kelp_ok;
+}
+
 struct eltwise : ocl_eltwise_record {
   auto kernels() { return each(pairs); }
 
   uint32_t create(ocl_call& call) {
     const uint32_t inputs = call.layer.inputs.count;
     if (inputs > max_inputs) return kelp_bad_argument;
-    for (uint32_t i = 1; i < inputs; ++i) {
-      if (const uint32_t status = call.find_kernel(&pairs[i - 1], "eltwise")) return status;
-    }
-    return kelp_ok;
+    return find_pair_kernels(call, pairs, inputs, "eltwise");
   }
 
   uint32_t prepare(ocl_call& call) {
@@ -85,13 +92,8 @@ struct concatenation : ocl_concatenation_record {
     // Tensors of four dimensions have no depth between the channels and the rows.
     if (layout == kelp_planar && (axis == 2 || axis == 3)) ++axis;
     if (axis > axis_w) return kelp_bad_argument;
-    for (uint32_t i = 1; i < count; ++i) {
-      if (const uint32_t status =
-              call.find_kernel(&joins[i - 1], axis == axis_w ? "concat_axis_w" : "concat_common")) {
-        return status;
-      }
-    }
-    return kelp_ok;
+    return find_pair_kernels(call, joins, count,
+                             axis == axis_w ? "concat_axis_w" : "concat_common");
   }
 
   const kelp_tensor& source(ocl_call& call, int32_t i) {
@@ -148,13 +150,7 @@ struct slice : ocl_slice_record {
     axis = static_cast<uint32_t>(call.params<kelp_slice_params>().axis);
     if (call.input().layout == kelp_planar && (axis == 2 || axis == 3)) ++axis;
     if (axis > axis_w || outputs > max_outputs) return kelp_bad_argument;
-    for (uint32_t i = 1; i < outputs; ++i) {
-      if (const uint32_t status =
-              call.find_kernel(&cuts[i - 1], axis == axis_w ? "slice_axis_w" : "slice_common")) {
-        return status;
-      }
-    }
-    return kelp_ok;
+    return find_pair_kernels(call, cuts, outputs, axis == axis_w ? "slice_axis_w" : "slice_common");
   }
 
   uint32_t prepare(ocl_call& call) {
@@ -198,12 +194,7 @@ struct shuffled_concatenation : ocl_shuffled_concatenation_record {
   uint32_t create(ocl_call& call) {
     const uint32_t inputs = call.layer.inputs.count;
     if (inputs > max_inputs) return kelp_bad_argument;
-    for (uint32_t i = 1; i < inputs; ++i) {
-      if (const uint32_t status = call.find_kernel(&joins[i - 1], "shuffle_channel_concat")) {
-        return status;
-      }
-    }
-    return kelp_ok;
+    return find_pair_kernels(call, joins, inputs, "shuffle_channel_concat");
   }
 
   uint32_t prepare(ocl_call& call) {
