@@ -12,9 +12,6 @@ namespace {
 
 constexpr kelp_ref work_pool = offsetof(kelp_net, work_pool);
 
-// Constants begin behind a header of the weights; offsets count from 8 bytes before those.
-constexpr uint32_t constants_start = 136;
-
 // Where networks with a workspace keep the buffer that all constants share.
 constexpr uint32_t slot_offset = 8, slot_bytes = 8;
 

@@ -11,6 +11,9 @@ extern const kelp_env_type kelp_ocl_env_type;
 // Makes a new network ready for these devices; see building.h. In planner.cpp.
 [[nodiscard]] uint32_t kelp_ocl_plan(kelp_net* net);
 
+// Constants begin behind a header of the weights; offsets count from 8 bytes before those.
+constexpr uint32_t constants_start = 136;
+
 struct kelp_ocl_env {
   uint32_t type;
   kelp_u32_array numbers;  // kelp_ocl_env_number; activations name theirs, 1 is the first

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr uint32_t constants_start = 136;
 constexpr uint32_t environment_code = 0x82;
 constexpr uint32_t max_planes = 2048;  // of a 3-D image
 constexpr kelp_ref const_pool = offsetof(kelp_net, const_pool);

@@ -281,10 +281,6 @@ struct where : ocl_larger_record {
   }
 };
 
-bool same_extents(const kelp_dims& a, const kelp_dims& b) {
-  return a.n == b.n && a.c == b.c && a.h == b.h && a.w == b.w && a.d == b.d;
-}
-
 struct equal_select : map_operator<"equal_select"> {
   uint32_t prepare(ocl_call& call) {
     const kelp_tensor &first = call.input(0), &second = call.input(1), &out = call.output();

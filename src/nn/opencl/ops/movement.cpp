@@ -258,10 +258,6 @@ struct unfold : ocl_simple_operator {
   }
 };
 
-bool is_float(const kelp_tensor& tensor) {
-  return tensor.dtype == kelp_f32 || tensor.dtype == kelp_f16;
-}
-
 // Elements that a second tensor lists.
 struct gather : ocl_simple_operator {
   struct keeps_constants;

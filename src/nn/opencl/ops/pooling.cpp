@@ -220,10 +220,6 @@ ocl_arguments& shapes(ocl_arguments& arguments, const kelp_tensor& in, const kel
       {a.w, a.h, a.d, a.c, from.row, from.plane, b.w, b.h, b.d, b.c, to.row, to.plane, last});
 }
 
-bool is_float(const kelp_tensor& tensor) {
-  return tensor.dtype == kelp_f32 || tensor.dtype == kelp_f16;
-}
-
 // Positions of the largest or smallest elements.
 template <bool largest>
 struct arg_extremum : ocl_simple_operator {
