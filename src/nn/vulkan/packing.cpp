@@ -2,36 +2,12 @@
 
 #include <bit>
 
-#include "nn/core/half.h"
-
 namespace {
-
-// Stores a value in the element type of the result.
-void put(float* out, float value) { *out = value; }
-void put(uint16_t* out, float value) { *out = kelp_f32_to_f16(value); }
 
 // Every NaN gives the same one.
 float from_half(uint16_t half) {
   const float value = kelp_f16_to_f32(half);
   return value == value ? value : std::bit_cast<float>(0x7FFFFFFFu);
-}
-
-// Visits every weight in the source's order: place(o, i, s) is where it goes.
-template <typename T, typename Place>
-void pack_weights(T* out, const float* source, const kelp_weight_extents& e, Place&& place) {
-  for (int32_t o = 0; o < e.outputs; ++o) {
-    for (int32_t i = 0; i < e.inputs; ++i) {
-      for (int32_t s = 0; s < e.cells; ++s) put(out + place(o, i, s), *source++);
-    }
-  }
-}
-
-template <typename T>
-void pack_cells_outside(T* out, const float* source, const kelp_weight_extents& e) {
-  const int32_t inputs = (e.inputs + 3) / 4, outputs = (e.outputs + 3) / 4;
-  pack_weights(out, source, e, [&](int32_t o, int32_t i, int32_t s) {
-    return ((s * outputs + o / 4) * inputs + i / 4) * 16 + i % 4 * 4 + o % 4;
-  });
 }
 
 // Visits every value: visit(x, y, k).
@@ -77,7 +53,7 @@ void transform_all(T* out, const float* source, int32_t inputs, int32_t outputs,
       float u[16];
       transform(source, u);
       for (int p = 0; p < 16; ++p) {
-        if (const int64_t at = place(o, i, p); at >= 0) put(out + at, u[p]);
+        if (const int64_t at = place(o, i, p); at >= 0) kelp_store(out + at, u[p]);
       }
     }
   }
@@ -102,33 +78,26 @@ void winograd_blocks(T* out, const float* source, int32_t inputs, int32_t output
 
 }  // namespace
 
-void kelp_pack_weights_s_o4i4(float* out, const float* source, kelp_weight_extents e) {
-  pack_cells_outside(out, source, e);
-}
-
 void kelp_pack_weights_s_o4i4_f16(uint16_t* out, const float* source, kelp_weight_extents e) {
-  pack_cells_outside(out, source, e);
+  kelp_pack_weights_s_o4i4(out, source, e);
 }
 
 void kelp_pack_weights_o4i4_s(float* out, const float* source, kelp_weight_extents e) {
   const int32_t inputs = (e.inputs + 3) / 4;
-  pack_weights(out, source, e, [&](int32_t o, int32_t i, int32_t s) {
+  kelp_place_weights(out, source, e, [&](int32_t o, int32_t i, int32_t s) {
     return ((o / 4 * inputs + i / 4) * e.cells + s) * 16 + i % 4 * 4 + o % 4;
   });
 }
 
 void kelp_pack_weights_o4i4_s_f16(uint16_t* out, const float* source, kelp_weight_extents e) {
   const int32_t inputs = (e.inputs + 3) / 4;
-  pack_weights(out, source, e, [&](int32_t o, int32_t i, int32_t s) {
+  kelp_place_weights(out, source, e, [&](int32_t o, int32_t i, int32_t s) {
     return ((o / 4 * inputs + i / 4) * e.cells + s) * 16 + o % 4 * 4 + i % 4;
   });
 }
 
 void kelp_pack_weights_o4_f16(uint16_t* out, const float* source, kelp_weight_extents e) {
-  const int32_t quads = (e.outputs + 3) / 4;
-  pack_weights(out, source, e, [&](int32_t o, int32_t i, int32_t s) {
-    return 4 * e.inputs * (o / 4 + quads * s) + 4 * i + o % 4;
-  });
+  kelp_pack_weights_o4(out, source, e);
 }
 
 void kelp_f32_to_f16_array(uint16_t* out, const float* source, int32_t count) {

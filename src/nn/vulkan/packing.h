@@ -4,15 +4,40 @@
 
 #include <cstdint>
 
+#include "nn/core/half.h"
+
 // Weights of `outputs` x `inputs` channels with `cells` values each, output channels
 // outermost.
 struct kelp_weight_extents {
   int32_t inputs, outputs, cells;
 };
 
+// Stores a value in the element type of the result.
+template <typename T>
+void kelp_store(T* out, T value) {
+  *out = value;
+}
+inline void kelp_store(uint16_t* out, float value) { *out = kelp_f32_to_f16(value); }
+
+// Visits every weight in the source's order: place(o, i, s) is where it goes.
+template <typename To, typename From, typename Place>
+void kelp_place_weights(To* out, const From* source, const kelp_weight_extents& e, Place&& place) {
+  for (int32_t o = 0; o < e.outputs; ++o) {
+    for (int32_t i = 0; i < e.inputs; ++i) {
+      for (int32_t s = 0; s < e.cells; ++s) kelp_store(out + place(o, i, s), *source++);
+    }
+  }
+}
+
 // Blocks of 4 x 4 channels, output channels innermost; cells outermost (s_o4i4) or around
 // the blocks (o4i4_s). Places of channels that don't exist are left alone.
-void kelp_pack_weights_s_o4i4(float* out, const float* source, kelp_weight_extents e);
+template <typename To, typename From>
+void kelp_pack_weights_s_o4i4(To* out, const From* source, kelp_weight_extents e) {
+  const int32_t inputs = (e.inputs + 3) / 4, outputs = (e.outputs + 3) / 4;
+  kelp_place_weights(out, source, e, [&](int32_t o, int32_t i, int32_t s) {
+    return ((s * outputs + o / 4) * inputs + i / 4) * 16 + i % 4 * 4 + o % 4;
+  });
+}
 void kelp_pack_weights_s_o4i4_f16(uint16_t* out, const float* source, kelp_weight_extents e);
 void kelp_pack_weights_o4i4_s(float* out, const float* source, kelp_weight_extents e);
 // Here the input channels are innermost.
@@ -20,16 +45,12 @@ void kelp_pack_weights_o4i4_s_f16(uint16_t* out, const float* source, kelp_weigh
 
 // Blocks of four output channels, for kernels that read one input channel at a time:
 // those of grouped convolutions. `inputs` are those of one group.
-template <typename T>
-void kelp_pack_weights_o4(T* out, const T* source, kelp_weight_extents e) {
+template <typename To, typename From>
+void kelp_pack_weights_o4(To* out, const From* source, kelp_weight_extents e) {
   const int32_t quads = (e.outputs + 3) / 4;
-  for (int32_t o = 0; o < e.outputs; ++o) {
-    for (int32_t i = 0; i < e.inputs; ++i) {
-      for (int32_t s = 0; s < e.cells; ++s) {
-        out[4 * e.inputs * (o / 4 + quads * s) + 4 * i + o % 4] = *source++;
-      }
-    }
-  }
+  kelp_place_weights(out, source, e, [&](int32_t o, int32_t i, int32_t s) {
+    return 4 * e.inputs * (o / 4 + quads * s) + 4 * i + o % 4;
+  });
 }
 void kelp_pack_weights_o4_f16(uint16_t* out, const float* source, kelp_weight_extents e);
 

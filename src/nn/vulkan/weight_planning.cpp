@@ -5,39 +5,15 @@
 #include <vector>
 
 #include "nn/core/arena.h"
-#include "nn/core/half.h"
 #include "nn/vulkan/packing.h"
 
 namespace {
 
 constexpr kelp_ref const_pool = offsetof(kelp_net, const_pool);
 
-struct weight_view {
-  weight_view(const kelp_tensor& t, int32_t groups)
-      : outputs(t.dims.n),
-        inputs(t.dims.c),
-        cells(t.dims.h * t.dims.w * t.dims.d),
-        output_quads((outputs + 3) / 4),
-        input_quads((inputs + 3) / 4),
-        is_grouped(groups >= 2) {}
-
-  uint32_t count() const { return static_cast<uint32_t>(outputs * inputs * cells); }
-  uint32_t packed_count() const {
-    return static_cast<uint32_t>(cells * output_quads * 4 *
-                                 (is_grouped ? inputs : 4 * input_quads));
-  }
-  // Where a weight goes. Input channels are outside the four outputs, except that bytes of
-  // the same output lie together.
-  int32_t place(int32_t n, int32_t c, int32_t k, bool bytes) const {
-    const int32_t row = n / 4 + output_quads * k;
-    if (is_grouped) return 4 * inputs * row + 4 * c + n % 4;
-    const int32_t inside = bytes ? 4 * (n % 4) + c % 4 : 4 * (c % 4) + n % 4;
-    return 16 * input_quads * row + 16 * (c / 4) + inside;
-  }
-
-  int32_t outputs, inputs, cells, output_quads, input_quads;
-  bool is_grouped;
-};
+kelp_weight_extents extents_of(const kelp_tensor& t) {
+  return {t.dims.c, t.dims.n, t.dims.h * t.dims.w * t.dims.d};
+}
 
 template <typename T>
 T* data_of(kelp_net* net, const kelp_tensor& t) {
@@ -55,28 +31,35 @@ uint32_t replace_block(kelp_net* net, kelp_tensor* t, uint32_t old_bytes, const 
   return kelp_ok;
 }
 
-template <typename To, typename From, typename Convert>
-uint32_t pack(kelp_net* net, kelp_tensor* t, int32_t groups, To fill, Convert&& convert) {
-  const weight_view view(*t, groups);
-  std::vector<To> packed(view.packed_count(), fill);
+// Places of channels that don't exist get `fill`.
+template <typename To, typename From>
+uint32_t pack(kelp_net* net, kelp_tensor* t, int32_t groups, To fill = 0) {
+  const kelp_weight_extents e = extents_of(*t);
+  const bool is_grouped = groups >= 2;
+  const int32_t input_quads = (e.inputs + 3) / 4, output_quads = (e.outputs + 3) / 4;
+  const auto count = static_cast<uint32_t>(e.outputs * e.inputs * e.cells);
+  const auto packed_count =
+      static_cast<uint32_t>(e.cells * output_quads * 4 * (is_grouped ? e.inputs : 4 * input_quads));
+  std::vector<To> packed(packed_count, fill);
   const From* source = data_of<From>(net, *t);
-  for (int32_t n = 0; n < view.outputs; ++n) {
-    for (int32_t c = 0; c < view.inputs; ++c) {
-      for (int32_t k = 0; k < view.cells; ++k) {
-        packed[view.place(n, c, k, sizeof(To) == 1)] = convert(*source++);
-      }
-    }
+  if (is_grouped) {
+    kelp_pack_weights_o4(packed.data(), source, e);
+  } else if (sizeof(To) == 1) {  // bytes of the same output lie together
+    kelp_place_weights(packed.data(), source, e, [&](int32_t o, int32_t i, int32_t s) {
+      return ((s * output_quads + o / 4) * input_quads + i / 4) * 16 + o % 4 * 4 + i % 4;
+    });
+  } else {
+    kelp_pack_weights_s_o4i4(packed.data(), source, e);
   }
-  return replace_block(net, t, view.count() * sizeof(From), packed.data(),
-                       view.packed_count() * sizeof(To));
+  return replace_block(net, t, count * sizeof(From), packed.data(), packed_count * sizeof(To));
 }
 
 void prepare_bias(kelp_net* net, const kelp_tensor& weights, kelp_tensor* bias,
                   const kelp_tensor& in, bool whole) {
-  const weight_view view(weights, 1);
+  const kelp_weight_extents e = extents_of(weights);
   const auto* codes = data_of<uint8_t>(net, weights);
-  const int32_t per_output = view.inputs * view.cells;
-  for (int32_t n = 0; n < view.outputs; ++n) {
+  const int32_t per_output = e.inputs * e.cells;
+  for (int32_t n = 0; n < e.outputs; ++n) {
     void* at = data_of<int32_t>(net, *bias) + n;
     int32_t value;
     std::memcpy(&value, at, sizeof value);
@@ -101,17 +84,12 @@ uint32_t kelp_vk_pack(kelp_net* net, kelp_tensor* weights, kelp_tensor* bias, co
                       uint32_t dtype, int32_t groups, bool whole) {
   if (weights->dtype == kelp_u8) {
     if (bias) prepare_bias(net, *weights, bias, in, whole);
-    return pack<uint8_t, uint8_t>(net, weights, groups, static_cast<uint8_t>(weights->zero_point),
-                                  [](uint8_t code) { return code; });
+    return pack<uint8_t, uint8_t>(net, weights, groups, static_cast<uint8_t>(weights->zero_point));
   }
-  if (weights->dtype == kelp_f16) {
-    return pack<uint16_t, uint16_t>(net, weights, groups, 0, [](uint16_t half) { return half; });
-  }
+  if (weights->dtype == kelp_f16) return pack<uint16_t, uint16_t>(net, weights, groups);
   if (weights->dtype != kelp_f32) return kelp_unsupported;
-  if (dtype != kelp_f16) {
-    return pack<float, float>(net, weights, groups, 0, [](float value) { return value; });
-  }
-  const uint32_t status = pack<uint16_t, float>(net, weights, groups, 0, kelp_f32_to_f16);
+  if (dtype != kelp_f16) return pack<float, float>(net, weights, groups);
+  const uint32_t status = pack<uint16_t, float>(net, weights, groups);
   weights->dtype = kelp_f16;
   return status;
 }
