@@ -103,10 +103,9 @@ kelp_vk_binding vk_call::placeholder() {
 }
 
 const void* vk_call::host_data(const kelp_tensor& t, uint64_t bytes) {
-  const bool is_inside = t.data >= 8 && bytes != 0 && bytes <= net_->const_size &&
-                         t.data - 8 <= net_->const_size - bytes;
-  if (!is_inside) fail(kelp_bad_argument);
-  return is_inside ? reinterpret_cast<const void*>(net_->const_base + t.data) : nullptr;
+  const void* data = bytes ? kelp_constant_data(net_, t, bytes) : nullptr;
+  if (!data) fail(kelp_bad_argument);
+  return data;
 }
 
 kelp_vk_binding vk_call::uploaded(kelp_tensor& t, const kelp_vk_constant& constant) {
