@@ -101,6 +101,13 @@ void kelp_vk_image_barriers(VkCommandBuffer commands, const VkImageMemoryBarrier
   }
 }
 
+void kelp_vk_move_to(VkCommandBuffer commands, kelp_vk_tensor* tensor, VkImageLayout layout) {
+  if (!tensor->image) return;
+  const VkImageMemoryBarrier barrier = kelp_vk_transition(tensor->image, tensor->layout, layout);
+  kelp_vk_image_barriers(commands, &barrier, 1);
+  tensor->layout = layout;
+}
+
 void kelp_vk_cmd_dispatch(VkCommandBuffer commands, const kelp_vk_pipeline& pipeline,
                           const uint32_t* push, uint32_t push_count) {
   kelp_vk_cmd_bind_pipeline(commands, pipeline.pipeline);
@@ -111,6 +118,16 @@ void kelp_vk_cmd_dispatch(VkCommandBuffer commands, const kelp_vk_pipeline& pipe
     groups[i] = (pipeline.global[i] + pipeline.local[i] - 1) / pipeline.local[i];
   }
   kelp_vk_cmd_dispatch_groups(commands, groups);
+}
+
+void kelp_vk_cmd_dispatch_timed(VkCommandBuffer commands, const kelp_vk_pipeline& pipeline,
+                                const uint32_t* push, uint32_t push_count, VkQueryPool queries,
+                                uint32_t pair) {
+  constexpr VkPipelineStageFlagBits stage = VK_PIPELINE_STAGE_COMPUTE_SHADER_BIT;
+  vk.CmdResetQueryPool(commands, queries, 2 * pair, 2);
+  vk.CmdWriteTimestamp(commands, stage, queries, 2 * pair);
+  kelp_vk_cmd_dispatch(commands, pipeline, push, push_count);
+  vk.CmdWriteTimestamp(commands, stage, queries, 2 * pair + 1);
 }
 
 void kelp_vk_cmd_bind_pipeline(VkCommandBuffer commands, VkPipeline pipeline) {

@@ -38,10 +38,16 @@ void kelp_vk_memory_barrier(VkCommandBuffer commands, kelp_vk_use before, kelp_v
 VkImageMemoryBarrier kelp_vk_transition(VkImage image, VkImageLayout before, VkImageLayout after);
 void kelp_vk_image_barriers(VkCommandBuffer commands, const VkImageMemoryBarrier* barriers,
                             uint32_t count);
+// Both for one image, from the layout that it notes; does nothing with buffers.
+void kelp_vk_move_to(VkCommandBuffer commands, kelp_vk_tensor* tensor, VkImageLayout layout);
 
 // Covers the pipeline's global size with work groups.
 void kelp_vk_cmd_dispatch(VkCommandBuffer commands, const kelp_vk_pipeline& pipeline,
                           const uint32_t* push, uint32_t push_count);
+// The same between a pair of timestamps.
+void kelp_vk_cmd_dispatch_timed(VkCommandBuffer commands, const kelp_vk_pipeline& pipeline,
+                                const uint32_t* push, uint32_t push_count, VkQueryPool queries,
+                                uint32_t pair);
 // Its steps, for who records them in another order. The second does nothing without a set,
 // the third without words.
 void kelp_vk_cmd_bind_pipeline(VkCommandBuffer commands, VkPipeline pipeline);

@@ -66,10 +66,7 @@ VkResult make_placeholder(kelp_vk_slot* slot, uint32_t dtype, kelp_vk_tensor** o
   if (result) return result;
   result = kelp_vk_begin_command_buffer(slot->cmd.uploads);
   if (result) return result;
-  const VkImageMemoryBarrier barrier = kelp_vk_transition((*out)->image, VK_IMAGE_LAYOUT_UNDEFINED,
-                                                          VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
-  kelp_vk_image_barriers(slot->cmd.uploads, &barrier, 1);
-  (*out)->layout = VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL;
+  kelp_vk_move_to(slot->cmd.uploads, *out, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
   result = vk.EndCommandBuffer(slot->cmd.uploads);
   return result ? result : kelp_vk_submit_and_wait(slot->cmd.uploads, slot->cmd.fence, true);
 }

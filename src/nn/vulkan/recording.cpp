@@ -38,10 +38,7 @@ VkResult kelp_vk_end_commands(uint32_t slot) {
 void kelp_vk_return_images(VkCommandBuffer commands, uint32_t slot) {
   kelp_vk_slot& own = kelp_vk_slot_at(slot);
   for (kelp_vk_tensor* image : own.touched) {
-    if (image->layout == general) continue;
-    const VkImageMemoryBarrier back = kelp_vk_transition(image->image, image->layout, general);
-    kelp_vk_image_barriers(commands, &back, 1);
-    image->layout = general;
+    if (image->layout != general) kelp_vk_move_to(commands, image, general);
   }
   own.touched.clear();
 }
@@ -79,16 +76,11 @@ void kelp_vk_record_dispatch(const kelp_vk_pipeline& pipeline, const kelp_vk_bin
                              uint32_t binding_count, const uint32_t* push, uint32_t push_count) {
   const kelp_vk_cmd& cmd = kelp_vk_slot_at(pipeline.slot).cmd;
   kelp_vk_record_barriers(cmd.dispatches, pipeline.slot, bindings, binding_count);
-  const bool is_timed = !pipeline.timed_name.empty();
-  const uint32_t query = 2 * pipeline.query;
-  if (is_timed) {
-    vk.CmdResetQueryPool(cmd.dispatches, cmd.queries, query, 2);
-    vk.CmdWriteTimestamp(cmd.dispatches, VK_PIPELINE_STAGE_COMPUTE_SHADER_BIT, cmd.queries, query);
-  }
-  kelp_vk_cmd_dispatch(cmd.dispatches, pipeline, push, push_count);
-  if (is_timed) {
-    vk.CmdWriteTimestamp(cmd.dispatches, VK_PIPELINE_STAGE_COMPUTE_SHADER_BIT, cmd.queries,
-                         query + 1);
+  if (pipeline.timed_name.empty()) {
+    kelp_vk_cmd_dispatch(cmd.dispatches, pipeline, push, push_count);
+  } else {
+    kelp_vk_cmd_dispatch_timed(cmd.dispatches, pipeline, push, push_count, cmd.queries,
+                               pipeline.query);
   }
 }
 
@@ -126,12 +118,7 @@ void kelp_vk_dispatch_sizes(uint32_t global[3], uint32_t local[3]) {
 VkResult kelp_vk_make_general(uint32_t slot, kelp_vk_tensor* const* images, uint32_t count) {
   const VkCommandBuffer commands = kelp_vk_slot_at(slot).cmd.uploads;
   if (const VkResult result = kelp_vk_begin_upload(slot)) return result;
-  for (uint32_t i = 0; i < count; ++i) {
-    const VkImageMemoryBarrier barrier =
-        kelp_vk_transition(images[i]->image, VK_IMAGE_LAYOUT_UNDEFINED, general);
-    kelp_vk_image_barriers(commands, &barrier, 1);
-    images[i]->layout = general;
-  }
+  for (uint32_t i = 0; i < count; ++i) kelp_vk_move_to(commands, images[i], general);
   return kelp_vk_end_upload_wait(slot);
 }
 

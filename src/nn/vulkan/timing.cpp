@@ -125,10 +125,7 @@ float kelp_vk_time_dispatch(const kelp_vk_pipeline& pipeline, const kelp_vk_bind
   if (kelp_vk_begin_upload(pipeline.slot)) return -1;
   kelp_vk_record_barriers(cmd.uploads, pipeline.slot, bindings, binding_count);
   if (kelp_vk_end_upload_wait(pipeline.slot) || kelp_vk_begin_upload(pipeline.slot)) return -1;
-  vk.CmdResetQueryPool(cmd.uploads, cmd.queries, 0, 2);
-  vk.CmdWriteTimestamp(cmd.uploads, VK_PIPELINE_STAGE_COMPUTE_SHADER_BIT, cmd.queries, 0);
-  kelp_vk_cmd_dispatch(cmd.uploads, pipeline, push, push_count);
-  vk.CmdWriteTimestamp(cmd.uploads, VK_PIPELINE_STAGE_COMPUTE_SHADER_BIT, cmd.queries, 1);
+  kelp_vk_cmd_dispatch_timed(cmd.uploads, pipeline, push, push_count, cmd.queries, 0);
   kelp_vk_return_images(cmd.uploads, pipeline.slot);
   if (kelp_vk_end_upload_wait(pipeline.slot)) return -1;
   return kelp_vk_measured_time(cmd.queries, 0);

@@ -62,24 +62,17 @@ void record_copy(VkCommandBuffer commands, const kelp_vk_tensor& host, const kel
   }
 }
 
-// Takes an image through the layout that copies need; buffers have none.
-void move_to(VkCommandBuffer commands, kelp_vk_tensor* tensor, VkImageLayout layout) {
-  if (!tensor->image) return;
-  const VkImageMemoryBarrier barrier = kelp_vk_transition(tensor->image, tensor->layout, layout);
-  kelp_vk_image_barriers(commands, &barrier, 1);
-  tensor->layout = layout;
-}
-
 VkResult copy(const kelp_vk_tensor& host, kelp_vk_tensor* tensor, direction way,
               VkImageLayout layout, uint32_t slot) {
   const VkCommandBuffer commands = kelp_vk_slot_at(slot).cmd.uploads;
   if (const VkResult result = kelp_vk_begin_upload(slot)) return result;
   const bool up = way == direction::to_device;
   if (tensor->buffer) kelp_vk_memory_barrier(commands, kelp_vk_shaders, kelp_vk_copies);
-  move_to(commands, tensor,
-          up ? VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL : VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL);
+  // Copies need a layout of their own.
+  kelp_vk_move_to(commands, tensor,
+                  up ? VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL : VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL);
   record_copy(commands, host, *tensor, way);
-  move_to(commands, tensor, layout);
+  kelp_vk_move_to(commands, tensor, layout);
   kelp_vk_memory_barrier(commands, kelp_vk_copies, up ? kelp_vk_shaders : kelp_vk_host_reads);
   return kelp_vk_end_upload_wait(slot);
 }
@@ -151,6 +144,14 @@ kelp_vk_tensor* upload_planes(const kelp_vk_constant& c, uint32_t slot) {
   return nullptr;
 }
 
+// Uploads a new constant, if there is one; null after a failure.
+kelp_vk_tensor* filled(kelp_vk_tensor* tensor, const void* data, uint64_t bytes, uint32_t slot) {
+  constexpr VkImageLayout layout = VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL;
+  if (tensor && !kelp_vk_upload(tensor, data, bytes, layout, slot)) return tensor;
+  kelp_vk_tensor_free(tensor);
+  return nullptr;
+}
+
 }  // namespace
 
 uint64_t kelp_vk_constant_bytes(const kelp_vk_constant& constant) {
@@ -172,26 +173,14 @@ kelp_vk_tensor* kelp_vk_const_tensor_new(const kelp_vk_constant& constant, uint3
           : kelp_vk_make_buffer(env.device,
                                 (shape.elements + 3) / 4 * 4 * element_bytes(constant.dtype), {},
                                 &tensor);
-  if (result) return nullptr;
-  if (!kelp_vk_upload(tensor, constant.data, bytes, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL,
-                      slot)) {
-    return tensor;
-  }
-  kelp_vk_tensor_free(tensor);
-  return nullptr;
+  return result ? nullptr : filled(tensor, constant.data, bytes, slot);
 }
 
 kelp_vk_tensor* kelp_vk_tensor_from_host(const void* data, uint32_t a, uint32_t b, uint32_t dtype,
                                          uint32_t slot) {
   const uint32_t width = (a + 3) / 4 * 64, height = (b + 3) / 4;
   kelp_vk_tensor* tensor = kelp_vk_tensor_new(3, width, height, 4, dtype);
-  if (!tensor) return nullptr;
-  const uint64_t bytes = uint64_t{width} * height * 4 * element_bytes(dtype);
-  if (!kelp_vk_upload(tensor, data, bytes, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL, slot)) {
-    return tensor;
-  }
-  kelp_vk_tensor_free(tensor);
-  return nullptr;
+  return filled(tensor, data, uint64_t{width} * height * 4 * element_bytes(dtype), slot);
 }
 
 VkResult kelp_vk_upload(kelp_vk_tensor* tensor, const void* data, uint64_t bytes,
