@@ -41,18 +41,10 @@ uint32_t map(vk_call& call, const mapping& m) {
                     .wanted = m.wanted});
 }
 
-// A tensor's rank, extents and cells of a plane, as some shaders get them.
-vk_words shape(const kelp_tensor& t) {
-  return {3, t.dims.w, t.dims.h, quads(t.dims.c) * t.dims.n, t.dims.h * t.dims.w};
-}
-vk_words extents_of_all(const kelp_tensor& t) {
-  return {t.dims.w, t.dims.h, quads(t.dims.c) * t.dims.n};
-}
-
 constexpr float no_limit = std::numeric_limits<float>::infinity();
 
 uint32_t sigmoid_of(vk_call& call, bool is_quantised) {
-  vk_words words = shape(call.in()) + shape(call.out());
+  vk_words words = ranked_plane_shape(call.in()) + ranked_plane_shape(call.out());
   if (is_quantised) words = words + codes(call.in(), call.out());
   return map(call, {.name = is_quantised ? "sigmoid_quant" : "sigmoid",
                     .function = sigmoid,
@@ -60,7 +52,7 @@ uint32_t sigmoid_of(vk_call& call, bool is_quantised) {
                     .extent_at = 6});
 }
 uint32_t tanh_of(vk_call& call, bool is_quantised) {
-  vk_words words = extents_of_all(call.out());
+  vk_words words = all_extents(call.out());
   if (is_quantised) words = words + codes(call.in(), call.out());
   return map(call, {.name = is_quantised ? "tanh_quant" : "tanh",
                     .function = hyperbolic_tangent,

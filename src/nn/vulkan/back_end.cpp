@@ -183,9 +183,8 @@ uint32_t create_op(kelp_device*, kelp_net* net, kelp_ref ref) {
   const uint32_t kind = type_of<kelp_layer_type>(net, ref)->kind;
   const kelp_tensor* deciding = tensor_at(net, kind == 0 ? layer->inputs : layer->outputs, 0);
   if (!deciding) return kelp_no_memory;
-  const bool is_quantised = deciding->dtype == kelp_u8 || deciding->dtype == kelp_u16;
-  const uint32_t code = kelp_find_op(kelp_vk_back_end, kind,
-                                     is_quantised ? kelp_serves_quantised : kelp_serves_floats);
+  const uint32_t code = kelp_find_op(
+      kelp_vk_back_end, kind, holds_codes(*deciding) ? kelp_serves_quantised : kelp_serves_floats);
   layer->op = code ? kelp_object_create(net, code) : 0;
   return layer->op ? kelp_ok : kelp_no_memory;
 }

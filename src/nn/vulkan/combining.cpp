@@ -4,11 +4,6 @@
 
 namespace {
 
-// Rank, W, H, planes of all items and cells of a plane.
-vk_words plane_shape(const kelp_tensor& t) {
-  return {t.dims.w, t.dims.h, quads(t.dims.c) * t.dims.n, t.dims.h * t.dims.w};
-}
-
 enum operation : int32_t { product = 0, sum = 1, maximum = 2, product_too = 3, quotient = 6 };
 
 bool is_known(int32_t operation, bool is_quantised) {
@@ -28,7 +23,7 @@ uint32_t eltwise(vk_call& call, bool is_quantised) {
   if (call.input_count() != 2 || !is_known(p.operation, is_quantised)) return kelp_unsupported;
   const kelp_tensor &a = call.in(0), &b = call.in(1), &out = call.out();
   if (!spreads(a.dims, out.dims) || !spreads(b.dims, out.dims)) return kelp_bad_argument;
-  vk_words push = vk_words{3} + plane_shape(a) + plane_shape(b) + plane_shape(out) + vk_words{0, 0};
+  vk_words push = ranked_plane_shape(a) + plane_shape(b) + plane_shape(out) + vk_words{0, 0};
   if (is_quantised) {
     push = push + vk_words{a.zero_point, b.zero_point, out.zero_point, a.scale, b.scale, out.scale};
   }
@@ -40,17 +35,7 @@ uint32_t eltwise(vk_call& call, bool is_quantised) {
        .global = cells(out)});
 }
 
-constexpr uint32_t max_joined = 7, max_pieces = 8;  // pipelines that the objects hold
-
-vk_place place_of(uint32_t part) {
-  return {.handle = static_cast<uint16_t>(4 + 8 * part),
-          .local = static_cast<uint16_t>(68 + 12 * part)};
-}
-
-int32_t extent_along(const kelp_dims& d, int32_t axis) {
-  const int32_t extents[] = {d.n, d.c, d.h, d.w, d.d};
-  return extents[axis];
-}
+constexpr uint32_t max_joined = 7;  // pipelines that the object holds
 
 // Copies each part to where it begins. Parts along the channels may share a quad, which
 // takes in what came before.
@@ -78,7 +63,7 @@ uint32_t concat(vk_call& call, bool is_quantised) {
                      o.h, o.d, quads(o.c), o.h * o.w, 0,         channels};
     if (is_quantised) push = push + codes(part, out);
     const uint32_t status = call.pass(
-        {.place = place_of(i),
+        {.place = place_of_part(i),
          .name = is_quantised ? "concat_quant" : "concat",
          .bindings = {is_constant ? call.block(0) : call.reads(part), call.writes(out),
                       call.writes(out), slopes},

@@ -126,8 +126,6 @@ uint32_t vk_convolution_quant(vk_call& call) {
                      : is_window(w, 1, 1) ? "conv1x1_quant_w6h1"
                                           : "conv_quant_w6h1";
   const uint32_t columns = is_one_group ? 6 : 1;
-  const int32_t dot_products =
-      call.is(vk_phase::plan) ? 0 : kelp_vk_environment().device.integer_dot_product;
   return call.pass(
       {.place = {.handle = 4, .local = 0},
        .name = name,
@@ -135,7 +133,7 @@ uint32_t vk_convolution_quant(vk_call& call) {
                     call.weights(0, weight_dims(in, out, w), w.group,
                                  w.bias_term ? vk_call::bias::whole : vk_call::bias::none),
                     call.code_vector(1, out.dims.c), call.slopes(p.fused_activation)},
-       .spec = {dot_products, w.kernel_w, w.kernel_h, columns},
+       .spec = {dot_products(call), w.kernel_w, w.kernel_h, columns},
        .push = shape(dims) + shape(out.dims) + vk_words{out.dims.n} + window_words(w) +
                vk_words{p.fused_activation} + weighted_codes(call) +
                vk_words{in.dims.c, out.dims.c, w.group},
@@ -177,7 +175,7 @@ uint32_t deconvolution(vk_call& call, bool is_quantised) {
   vk_words push = ranked_shape(in.dims) + vk_words{3, x, y, quads(out.dims.c), x * y, out.dims.n} +
                   window_words(w) + vk_words{activation};
   if (is_quantised) {
-    spec += call.is(vk_phase::plan) ? 0 : kelp_vk_environment().device.integer_dot_product;
+    spec += dot_products(call);
     push = push + weighted_codes(call);
   }
   return call.pass(

@@ -4,15 +4,14 @@
 #include <cstdio>
 #include <cstring>
 
+#include "nn/core/image_layouts.h"
 #include "nn/vulkan/operators.h"
 #include "nn/vulkan/staging_copy.h"
 
 namespace {
 
-constexpr uint32_t layout_yuv = 16, layout_yvu = 17, layout_three_planes = 24;
-
 bool is_picture(uint32_t layout) {
-  return layout == layout_yuv || layout == layout_yvu || layout == layout_three_planes;
+  return layout == picture_y_vu || layout == picture_y_uv || layout == picture_y_u_v;
 }
 bool is_accepted(uint32_t layout, bool is_output) {
   return layout == kelp_planar || layout == kelp_interleaved || is_picture(layout) ||

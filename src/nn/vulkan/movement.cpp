@@ -2,7 +2,7 @@
 // it comes from.
 #include <cmath>
 
-#include "nn/core/shape.h"
+#include "nn/core/image_layouts.h"
 #include "nn/vulkan/operators.h"
 
 namespace {
@@ -31,11 +31,6 @@ struct move {
   vk_size wanted = {32, 32, 32};  // none: chosen by the result
 };
 
-// Many ask for work groups as deep as half the quads.
-vk_size half_depth(const kelp_tensor& out) {
-  return {32, 32, static_cast<uint32_t>(out.dims.c + 7) / 8};
-}
-
 uint32_t move_elements(vk_call& call, const kelp_tensor& in, const kelp_tensor& out,
                        const move& m) {
   const kelp_dims &from = in.dims, &to = out.dims;
@@ -54,10 +49,6 @@ uint32_t move_elements(vk_call& call, const kelp_tensor& in, const kelp_tensor& 
 
 uint32_t move_elements(vk_call& call, const move& m) {
   return move_elements(call, call.in(), call.out(), m);
-}
-
-vk_words all_planes(const kelp_tensor& t) {
-  return {t.dims.w, t.dims.h, quads(t.dims.c) * t.dims.n};
 }
 
 }  // namespace
@@ -135,19 +126,16 @@ uint32_t vk_flatten(vk_call& call) {
 
 uint32_t vk_crop(vk_call& call) {
   const auto& p = call.params<kelp_crop_params>();
-  const auto shape = [](const kelp_tensor& t) {
-    return vk_words{3} + all_planes(t) + vk_words{t.dims.h * t.dims.w};
-  };
   const kelp_tensor& in = call.in();
   if (call.input_count() != 1) return kelp_unsupported;  // planes of a picture
-  const int32_t is_picture = in.layout == 16 || in.layout == 17;
-  return move_elements(
-      call,
-      {.name = "crop",
-       .kind = of_window,
-       .how = {std::clamp(p.crop_x, 0, in.dims.w), std::clamp(p.crop_y, 0, in.dims.h), is_picture},
-       .words = shape(in) + shape(call.out()) + vk_words{p.crop_x, p.crop_y, 0},
-       .wanted = {}});
+  const int32_t is_picture = in.layout == picture_y_vu || in.layout == picture_y_uv;
+  return move_elements(call, {.name = "crop",
+                              .kind = of_window,
+                              .how = {std::clamp(p.crop_x, 0, in.dims.w),
+                                      std::clamp(p.crop_y, 0, in.dims.h), is_picture},
+                              .words = ranked_plane_shape(in) + ranked_plane_shape(call.out()) +
+                                       vk_words{p.crop_x, p.crop_y, 0},
+                              .wanted = {}});
 }
 
 namespace {
@@ -171,7 +159,7 @@ uint32_t strided_slice(vk_call& call, bool is_quantised) {
       return kelp_bad_argument;
     }
   }
-  vk_words words = all_planes(in) + all_planes(out) +
+  vk_words words = all_extents(in) + all_extents(out) +
                    vk_words{p.begins[last],  p.begins[last - 1],  p.begins[1],
                             p.strides[last], p.strides[last - 1], p.strides[1]};
   if (is_quantised) words = words + codes(in, out);
@@ -189,7 +177,7 @@ uint32_t pad(vk_call& call, int32_t left, int32_t top, int32_t front, int32_t ki
   if (in.dims.n != out.dims.n || in.dims.c != out.dims.c || kind < 0 || kind > 3) {
     return kelp_unsupported;
   }
-  const bool is_quantised = in.dtype == kelp_u8 || in.dtype == kelp_u16;
+  const bool is_quantised = holds_codes(in);
   const float filling =
       is_quantised ? std::round(value / in.scale) + static_cast<float>(in.zero_point) : value;
   return move_elements(call, {.name = "pad",
@@ -273,18 +261,16 @@ uint32_t vk_slice(vk_call& call) {
   int32_t offset = 0;
   for (uint32_t i = 0; i < call.output_count(); ++i) {
     const kelp_tensor& out = call.out(i);
-    const int32_t sizes[] = {out.dims.n, out.dims.c, out.dims.h, out.dims.w, out.dims.d};
+    const int32_t extent = extent_along(out.dims, axis);
     const auto begin = [&](int32_t of) { return axis == of ? offset : 0; };
     const uint32_t status = move_elements(call, in, out,
                                           {.name = "slice",
                                            .kind = from_offset,
                                            .how = {0, begin(1), begin(4), begin(2), begin(3)},
-                                           .words = extents(in) + vk_words{sizes[axis], offset, 0},
-                                           .place = {.handle = static_cast<uint16_t>(4 + 8 * i),
-                                                     .local = static_cast<uint16_t>(68 + 12 * i)}});
+                                           .words = extents(in) + vk_words{extent, offset, 0},
+                                           .place = place_of_part(i)});
     if (status) return status;
-    offset += sizes[axis];
+    offset += extent;
   }
-  const int32_t whole[] = {in.dims.n, in.dims.c, in.dims.h, in.dims.w, in.dims.d};
-  return offset <= whole[axis] ? call.status() : uint32_t{kelp_bad_argument};
+  return offset <= extent_along(in.dims, axis) ? call.status() : uint32_t{kelp_bad_argument};
 }

@@ -56,7 +56,7 @@ uint32_t instancenorm(vk_call& call, bool is_quantised) {
                     .spec = {p.activation, p.affine},
                     .push = push,
                     .global = cells(out),
-                    .wanted = {32, 32, static_cast<uint32_t>(out.dims.c + 7) / 8}});
+                    .wanted = half_depth(out)});
 }
 
 }  // namespace
@@ -124,7 +124,7 @@ uint32_t vk_groupnorm(vk_call& call) {
                         vk_words{out.dims.n, share(count), p.epsilon, p.group, out.dims.c} +
                         codes(in, out);
   const vk_size groups = {1, 1, static_cast<uint32_t>(quads(p.group) * out.dims.n)};
-  const vk_size wanted = {32, 32, static_cast<uint32_t>(out.dims.c + 7) / 8};
+  const vk_size wanted = half_depth(out);
   const auto place = [](int pass) -> vk_place {
     return {.handle = static_cast<uint16_t>(4 + 8 * pass),
             .local = static_cast<uint16_t>(124 + 12 * pass),
@@ -206,7 +206,7 @@ uint32_t vk_layernorm(vk_call& call) {
 namespace {
 
 uint32_t scale_channels(vk_call& call, const char* name, const kelp_normalize_params& p,
-                        bool undoes, const vk_size& wanted) {
+                        bool undoes) {
   const kelp_tensor &in = call.in(), &out = call.out();
   if (in.dims.c > 4) return kelp_bad_argument;
   vk_words push = extents(out) + vk_words{out.dims.n};
@@ -218,16 +218,15 @@ uint32_t scale_channels(vk_call& call, const char* name, const kelp_normalize_pa
                     .spec = {int32_t{undoes}},
                     .push = push + vk_words{out.dims.c, out.dims.d} + codes(in, out),
                     .global = cells(out),
-                    .wanted = wanted});
+                    .wanted = {32, 32, 32}});
 }
 
 }  // namespace
 
 uint32_t vk_normalize(vk_call& call) {
-  return scale_channels(call, "normalize", call.params<kelp_normalize_params>(), false,
-                        {32, 32, 32});
+  return scale_channels(call, "normalize", call.params<kelp_normalize_params>(), false);
 }
 uint32_t vk_unnormalize(vk_call& call) {
   return scale_channels(call, "unnormalize", call.params<kelp_unnormalize_params>().normalized,
-                        true, {32, 32, 32});
+                        true);
 }

@@ -232,8 +232,7 @@ kelp_vk_binding vk_call::weights(uint32_t i, const kelp_dims& extents, int32_t g
     fail(kelp_bad_argument);
     return {};
   }
-  const bool is_coded = out().dtype == kelp_u8 || out().dtype == kelp_u16;
-  if (t->dtype != (is_coded ? uint32_t{kelp_u8} : out().dtype)) fail(kelp_unsupported);
+  if (t->dtype != (holds_codes(out()) ? uint32_t{kelp_u8} : out().dtype)) fail(kelp_unsupported);
   kelp_vk_constant constant = {nullptr, t->dims, groups, t->layout, t->dtype};
   constant.data = host_data(*t, kelp_vk_constant_bytes(constant));
   return uploaded(*t, constant);

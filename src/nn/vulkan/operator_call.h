@@ -216,9 +216,32 @@ inline vk_size cells(const kelp_tensor& t) {
 }
 // W, H and quads of channels.
 inline vk_words extents(const kelp_tensor& t) { return {t.dims.w, t.dims.h, quads(t.dims.c)}; }
+// W, H and planes of all items; with the cells of a plane behind them; with the rank before.
+inline vk_words all_extents(const kelp_tensor& t) {
+  return {t.dims.w, t.dims.h, quads(t.dims.c) * t.dims.n};
+}
+inline vk_words plane_shape(const kelp_tensor& t) {
+  return all_extents(t) + vk_words{t.dims.h * t.dims.w};
+}
+inline vk_words ranked_plane_shape(const kelp_tensor& t) { return vk_words{3} + plane_shape(t); }
+// Many ask for work groups as deep as half the quads.
+inline vk_size half_depth(const kelp_tensor& out) {
+  return {32, 32, static_cast<uint32_t>(out.dims.c + 7) / 8};
+}
+inline bool holds_codes(const kelp_tensor& t) { return t.dtype == kelp_u8 || t.dtype == kelp_u16; }
 // Zero points and scales of a quantised operator.
 inline vk_words codes(const kelp_tensor& in, const kelp_tensor& out) {
   return {in.zero_point, out.zero_point, in.scale, out.scale};
+}
+
+// Operators that join or cut tensors have a pass for each.
+inline vk_place place_of_part(uint32_t part) {
+  return {.handle = static_cast<uint16_t>(4 + 8 * part),
+          .local = static_cast<uint16_t>(68 + 12 * part)};
+}
+inline int32_t extent_along(const kelp_dims& d, int32_t axis) {
+  const int32_t extents[] = {d.n, d.c, d.h, d.w, d.d};
+  return extents[axis];
 }
 
 template <typename T>

@@ -35,7 +35,7 @@ uint32_t innerproduct(vk_call& call, bool is_quantised) {
   vk_spec spec = {in.dims.w, in.dims.h, 1, 1, 1, 1, p.bias_term, p.activation, 0, 0};
   vk_words push = ranked_shape(in.dims) + ranked_shape(out.dims) + vk_words{out.dims.n};
   if (is_quantised) {
-    spec += call.is(vk_phase::plan) ? 0 : kelp_vk_environment().device.integer_dot_product;
+    spec += dot_products(call);
     push = push + weighted_codes(call);
   }
   if (p.bias_term) call.halve(1);
@@ -77,7 +77,7 @@ uint32_t vk_matmul(vk_call& call) {
                         a.dims.c, a.dims.n, b.dims.c, b.dims.n} +
                codes(a, out) + vk_words{b.zero_point, b.scale},
        .global = cells(out),
-       .wanted = {32, 32, static_cast<uint32_t>(out.dims.c + 7) / 8}});
+       .wanted = half_depth(out)});
 }
 
 uint32_t vk_conv3d(vk_call& call) {
@@ -91,7 +91,7 @@ uint32_t vk_conv3d(vk_call& call) {
   if (call.input_count() != 1 || !is_sound || in.dims.c % group || out.dims.c % group) {
     return kelp_unsupported;
   }
-  const bool is_quantised = in.dtype == kelp_u8 || in.dtype == kelp_u16;
+  const bool is_quantised = holds_codes(in);
   const bool copies = has_pads && (!call.uses_images() || is_quantised || p.pad_type != 0);
   const kelp_dims padded = {in.dims.n, in.dims.c, in.dims.h + p.pad_top + p.pad_bottom,
                             in.dims.w + p.pad_left + p.pad_right,

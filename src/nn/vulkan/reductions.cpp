@@ -106,9 +106,6 @@ uint32_t pooling(vk_call& call, bool is_quantised) {
   }
   kelp_pads pads, counted;
   kelp_pooling_pads(call.net(), call.layer(), &pads, &counted);
-  const auto shape_of_all = [](const kelp_dims& d) {
-    return vk_words{3, d.w, d.h, quads(d.c) * d.n, d.h * d.w};
-  };
   const bool is_whole = p.global_pooling != 0;  // the window follows the input's extent
   return call.pass({.place = place(36, is_quantised ? 64 : 76),
                     .name = is_quantised ? "pooling_quant" : "pooling",
@@ -116,7 +113,7 @@ uint32_t pooling(vk_call& call, bool is_quantised) {
                     .spec = {p.method, is_whole ? 0 : p.kernel_w, is_whole ? 0 : p.kernel_h,
                              p.stride_w, p.stride_h, counted.left, counted.right, counted.top,
                              counted.bottom, pads.left, pads.right, pads.top, pads.bottom},
-                    .push = shape_of_all(in.dims) + shape_of_all(out.dims) + tail,
+                    .push = ranked_plane_shape(in) + ranked_plane_shape(out) + tail,
                     .global = cells(out)});
 }
 
@@ -140,10 +137,7 @@ uint32_t scale(vk_call& call, bool is_quantised) {
     if (factors.dtype == kelp_u8) unit *= static_cast<float>(p.scale_multiplier) / factors.scale;
   }
   const vk_words words =
-      is_quantised
-          ? extents(in) + codes(in, out)
-          : vk_words{in.dims.w, in.dims.h, quads(in.dims.c), in.dims.h * in.dims.w} +
-                vk_words{out.dims.w, out.dims.h, quads(out.dims.c), out.dims.h * out.dims.w};
+      is_quantised ? extents(in) + codes(in, out) : shape(in.dims) + shape(out.dims);
   return call.pass({.name = is_quantised ? "scale_quant" : "scale",
                     .bindings = {call.reads(in), call.writes(out), call.vector(0, out.dims.c),
                                  call.vector(offset, out.dims.c), call.slopes(p.activation)},

@@ -1,5 +1,6 @@
 // Operators that read between the elements, and conversions of colours.
 #include "nn/core/arena.h"
+#include "nn/core/image_layouts.h"
 #include "nn/vulkan/operators.h"
 
 namespace {
@@ -26,7 +27,7 @@ uint32_t resize_bilinear(vk_call& call, bool is_quantised) {
                     .spec = {int32_t{p.half_pixel != 0}},
                     .push = push + vk_words{to.n},
                     .global = cells(out),
-                    .wanted = {32, 32, static_cast<uint32_t>(to.c + 7) / 8}});
+                    .wanted = half_depth(out)});
 }
 
 }  // namespace
@@ -98,6 +99,10 @@ uint32_t vk_gridsample(vk_call& call) {
 
 namespace {
 
+int32_t is_bgr(const vk_call& call) {
+  return call.params<kelp_picture_params>().channel_order == 1;
+}
+
 enum picture_form : int32_t { pairs_vu = 0, pairs_uv = 1, planes_u_v = 2 };
 
 // Each invocation converts a block of 2 x 2 pixels. `spec` and `more` are the operator's
@@ -106,7 +111,6 @@ uint32_t convert(vk_call& call, const char* name, bool to_rgb, int32_t form,
                  vk_list<vk_word, kelp_vk_max_spec> spec, const vk_words& more) {
   const kelp_tensor &in = call.in(), &out = call.out();
   const kelp_dims &i = in.dims, &o = out.dims;
-  const int32_t is_bgr = call.params<kelp_picture_params>().channel_order == 1;
   if (call.input_count() != 1) return kelp_unsupported;  // planes as inputs of their own
   if (i.w != o.w || i.h != o.h || i.n != o.n || i.c != (to_rgb ? 2 : 3) ||
       o.c != (to_rgb ? 3 : 2)) {
@@ -118,24 +122,20 @@ uint32_t convert(vk_call& call, const char* name, bool to_rgb, int32_t form,
   return call.pass(
       {.name = name,
        .bindings = {call.reads(in), call.writes(out)},
-       .spec = spec + vk_list<vk_word, kelp_vk_max_spec>{int32_t{to_rgb}, form, is_bgr},
+       .spec = spec + vk_list<vk_word, kelp_vk_max_spec>{int32_t{to_rgb}, form, is_bgr(call)},
        .push = push + vk_words{o.n},
        .global = {static_cast<uint32_t>(o.w + 1) / 2, static_cast<uint32_t>(o.h + 1) / 2,
                   cells(out)[2]},
        .wanted = {32, 32, 32}});
 }
 
-constexpr uint32_t layout_uv = 17;
-
 uint32_t nv21_to_rgb(vk_call& call, const char* name) {
-  const int32_t u_first = call.in().layout == layout_uv;
-  const int32_t is_bgr = call.params<kelp_picture_params>().channel_order == 1;
-  return convert(call, name, true, u_first ? pairs_uv : pairs_vu, {u_first, is_bgr}, {});
+  const int32_t u_first = call.in().layout == picture_y_uv;
+  return convert(call, name, true, u_first ? pairs_uv : pairs_vu, {u_first, is_bgr(call)}, {});
 }
 uint32_t rgb_to_nv21(vk_call& call, const char* name) {
-  const int32_t u_first = call.out().layout == layout_uv;
-  const int32_t is_bgr = call.params<kelp_picture_params>().channel_order == 1;
-  return convert(call, name, false, u_first ? pairs_uv : pairs_vu, {}, {is_bgr, u_first});
+  const int32_t u_first = call.out().layout == picture_y_uv;
+  return convert(call, name, false, u_first ? pairs_uv : pairs_vu, {}, {is_bgr(call), u_first});
 }
 
 }  // namespace
@@ -145,10 +145,8 @@ uint32_t vk_nv21_to_rgb_quant(vk_call& call) { return nv21_to_rgb(call, "nv21_to
 uint32_t vk_rgb_to_nv21(vk_call& call) { return rgb_to_nv21(call, "rgb_to_nv21"); }
 uint32_t vk_rgb_to_nv21_quant(vk_call& call) { return rgb_to_nv21(call, "rgb_to_nv21_quant"); }
 uint32_t vk_I420_to_rgb(vk_call& call) {
-  const int32_t is_bgr = call.params<kelp_picture_params>().channel_order == 1;
-  return convert(call, "I420_to_rgb", true, planes_u_v, {is_bgr}, {});
+  return convert(call, "I420_to_rgb", true, planes_u_v, {is_bgr(call)}, {});
 }
 uint32_t vk_rgb_to_I420(vk_call& call) {
-  const int32_t is_bgr = call.params<kelp_picture_params>().channel_order == 1;
-  return convert(call, "rgb_to_I420", false, planes_u_v, {}, {is_bgr});
+  return convert(call, "rgb_to_I420", false, planes_u_v, {}, {is_bgr(call)});
 }

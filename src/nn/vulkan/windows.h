@@ -51,6 +51,13 @@ inline vk_spec window_spec(const kelp_window_params& p) {
           p.stride_h, p.pad_left, p.pad_top,    p.bias_term};
 }
 
+// For shaders that multiply codes by the device's own instruction where it has one.
+inline int32_t dot_products(const vk_call& call) {
+  return call.is(vk_phase::plan)
+             ? 0
+             : static_cast<int32_t>(kelp_vk_environment().device.integer_dot_product);
+}
+
 // W, H, quads of channels and cells of a plane; with the rank before them.
 inline vk_words shape(const kelp_dims& d) { return {d.w, d.h, quads(d.c), d.h * d.w}; }
 inline vk_words ranked_shape(const kelp_dims& d) { return vk_words{3} + shape(d); }
