@@ -15,6 +15,10 @@ enum kelp_picture_layout : uint32_t {
   picture_row = 46,  // luma and chroma by turns
 };
 
+inline bool has_chroma_pairs(uint32_t layout) {
+  return layout == picture_y_vu || layout == picture_y_uv;
+}
+
 enum kelp_plane_layout : uint32_t {
   plane_y = 39,
   plane_u = 40,

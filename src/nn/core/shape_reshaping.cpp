@@ -79,7 +79,7 @@ uint32_t infer_reshape(shape_rule_context& s) {
   for (int i = 0; i < 5; ++i) {
     if (target[i] == -1) target[i] = total / divisor;
   }
-  const bool keeps_depth = p.target_d == 0, five = (p.layout & ~1) == kelp_planar5;
+  const bool keeps_depth = p.target_d == 0, five = has_five_axes(p.layout);
   if (keeps_depth) {
     target.d = s.out().d;
   } else if (!five) {

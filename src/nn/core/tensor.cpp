@@ -123,7 +123,7 @@ void kelp_set_dims(kelp_net* net, kelp_side side, uint32_t index, const int32_t*
   kelp_binding* user = kelp_find_binding(net, side, index);
   if (!user) return;
   int32_t* fields[] = {&user->dims.n, &user->dims.c, &user->dims.h, &user->dims.w, &user->dims.d};
-  const int count = (user->layout & ~1u) == kelp_planar5 ? 5 : 4;
+  const int count = has_five_axes(user->layout) ? 5 : 4;
   for (int i = 0; i < count && dims[i] >= 1; ++i) store(net, side, fields[i], dims[i]);
 }
 

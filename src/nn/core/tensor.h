@@ -26,6 +26,10 @@ enum kelp_layout : uint32_t {
   kelp_interleaved5 = 19,
 };
 
+inline bool has_five_axes(uint32_t layout) {
+  return layout == kelp_planar5 || layout == kelp_interleaved5;
+}
+
 enum kelp_tensor_role : uint32_t {  // 0 is a constant
   kelp_activation = 1,
   kelp_net_input = 2,
@@ -36,6 +40,9 @@ enum kelp_tensor_role : uint32_t {  // 0 is a constant
 struct kelp_dims {
   int32_t n, c, h, w, d;
 };
+inline bool same_dims(const kelp_dims& a, const kelp_dims& b) {
+  return a.n == b.n && a.c == b.c && a.h == b.h && a.w == b.w && a.d == b.d;
+}
 
 struct kelp_tensor {
   uint32_t role;

@@ -52,7 +52,7 @@ uint64_t kelp_tensor_bytes(const kelp_tensor& tensor) {
   const uint64_t n = d.n, c = round_up(d.c, tensor.align[2]), h = d.h;
   const uint64_t w = round_up(d.w, tensor.align[0]);
   uint64_t elements;
-  if ((tensor.layout & ~1u) == kelp_planar5) {
+  if (has_five_axes(tensor.layout)) {
     elements = times(times(times(round_up(w, std::max(tensor.pack, 4u)), h), d.d), c);
   } else if (element_bytes(tensor.dtype) == 4) {
     elements = times(round_up(times(w, h), tensor.align[1]), times(c, d.d));

@@ -4,6 +4,7 @@
 #include <new>
 #include <utility>
 
+#include "nn/core/image_layouts.h"
 #include "nn/opencl/runtime.h"
 
 namespace {
@@ -84,8 +85,8 @@ std::optional<ocl_form> ocl_form_of(uint32_t layout) {
   switch (layout) {
     case kelp_planar:
     case kelp_interleaved:
-    case 16:  // frames with interleaved chroma
-    case 17:
+    case picture_y_vu:
+    case picture_y_uv:
     case kelp_planar5:
     case kelp_interleaved5:
       return ocl_form::packed;
@@ -145,7 +146,7 @@ ocl_memory* ocl_memory::create(uint32_t layout, uint32_t dtype, ocl_extents exte
 ocl_memory* ocl_memory::view(const ocl_memory& buffer, uint32_t byte_offset, uint32_t layout,
                              uint32_t dtype, ocl_extents extents) {
   const auto form = ocl_form_of(layout);
-  if (!form || layout == 16 || layout == 17) return nullptr;
+  if (!form || has_chroma_pairs(layout)) return nullptr;
   ocl_extents alignments = ocl_alignments(*form, extents.d0);
   if (*form == ocl_form::packed) alignments.d2 = 1;
   auto* memory = new (std::nothrow) ocl_memory(*form, dtype, extents, alignments);

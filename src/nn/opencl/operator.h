@@ -89,10 +89,6 @@ inline ocl_pitch pitch_of(const kelp_tensor& tensor) {
 }
 ocl_pitch memory_pitch(const kelp_tensor& tensor);
 
-inline bool same_extents(const kelp_dims& a, const kelp_dims& b) {
-  return a.n == b.n && a.c == b.c && a.h == b.h && a.w == b.w && a.d == b.d;
-}
-
 inline bool is_float(const kelp_tensor& tensor) {
   return tensor.dtype == kelp_f32 || tensor.dtype == kelp_f16;
 }

@@ -5,6 +5,7 @@
 
 #include "nn/core/arena.h"
 #include "nn/core/half.h"
+#include "nn/core/image_layouts.h"
 
 namespace {
 
@@ -15,7 +16,7 @@ constexpr kelp_ref const_pool = offsetof(kelp_net, const_pool);
 // As far apart as texels need it.
 void set_extents(kelp_tensor* tensor) {
   const kelp_dims& d = tensor->dims;
-  const bool frames = tensor->layout == 16 || tensor->layout == 17;
+  const bool frames = has_chroma_pairs(tensor->layout);
   tensor->align[0] = round_up4(d.w);
   tensor->align[1] = round_up4(d.h);
   tensor->align[2] = round_up4(frames ? 2 * d.n : d.n * d.c * d.d);

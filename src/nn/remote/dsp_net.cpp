@@ -199,7 +199,7 @@ void set_data(kelp_net* handle, uint32_t index, uint64_t data) {
 template <kelp_side side>
 void set_dims(kelp_net* handle, uint32_t index, const int32_t* dims) {
   if (kelp_rpc_tensor_desc* desc = find_desc<side>(handle, index)) {
-    copy_positive(dims, (desc->layout & ~1u) == kelp_planar5 ? 5 : 4, desc->dims);
+    copy_positive(dims, has_five_axes(desc->layout) ? 5 : 4, desc->dims);
   }
   // The interface has no result for this; kelp_rpc_last_status tells.
   if (side == kelp_side::input) exchange_shapes(self(handle));

@@ -10,9 +10,7 @@
 
 namespace {
 
-bool is_picture(uint32_t layout) {
-  return layout == picture_y_vu || layout == picture_y_uv || layout == picture_y_u_v;
-}
+bool is_picture(uint32_t layout) { return has_chroma_pairs(layout) || layout == picture_y_u_v; }
 bool is_accepted(uint32_t layout, bool is_output) {
   return layout == kelp_planar || layout == kelp_interleaved || is_picture(layout) ||
          (is_output && layout == kelp_planar5);

@@ -128,7 +128,7 @@ uint32_t vk_crop(vk_call& call) {
   const auto& p = call.params<kelp_crop_params>();
   const kelp_tensor& in = call.in();
   if (call.input_count() != 1) return kelp_unsupported;  // planes of a picture
-  const int32_t is_picture = in.layout == picture_y_vu || in.layout == picture_y_uv;
+  const int32_t is_picture = has_chroma_pairs(in.layout);
   return move_elements(call, {.name = "crop",
                               .kind = of_window,
                               .how = {std::clamp(p.crop_x, 0, in.dims.w),

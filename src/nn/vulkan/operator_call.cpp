@@ -40,10 +40,6 @@ float real_value(const kelp_tensor& t, const void* data, uint64_t i) {
   }
 }
 
-bool same_dims(const kelp_dims& a, const kelp_dims& b) {
-  return a.n == b.n && a.c == b.c && a.h == b.h && a.w == b.w && a.d == b.d;
-}
-
 // Whether a device tensor can hold an activation.
 bool holds(const kelp_vk_tensor& t, const kelp_dims& d, uint32_t dtype) {
   const uint64_t planes = uint64_t(quads(d.c)) * d.n * d.d;

@@ -40,9 +40,8 @@ class VulkanKinds : public testing::TestWithParam<uint32_t> {
       tensors.push_back(net.input(input.dims));
       values.push_back(input.values);
     }
-    const auto out = net.add(kind, tensors, results, constants, [&](layer_words words) {
-      set(layer_params<Params>(words.net(), words.layer()));
-    });
+    const auto out = net.add(kind, tensors, results, constants,
+                             [&](layer_words words) { set(words.params<Params>()); });
     for (const net_builder::tensor t : out) {
       net.at(t).dtype = resultType;
       net.output(t);
@@ -262,12 +261,10 @@ TEST_P(VulkanKinds, ScaleCodes) {
     c.layout = kelp_bias;
     return c;
   };
-  net.output(net.add(25, {x},
-                     [](layer_words words) {
-                       layer_params<kelp_scale_params>(words.net(), words.layer()).shift = 8;
-                     },
-                     {constant(factors), constant(offsets)}),
-             kelp_u8);
+  net.output(
+      net.add(25, {x}, [](layer_words words) { words.params<kelp_scale_params>().shift = 8; },
+              {constant(factors), constant(offsets)}),
+      kelp_u8);
   LoadedNet loaded(net.build());
   ASSERT_EQ(loaded.status(), kelp_ok);
   const uint8_t in[] = {10, 200, 10, 200};

@@ -59,7 +59,7 @@ model Chain(uint32_t device) {
   const auto convolved = net.add(kind_relu, {AddConvolution(net, in, setup, weights, bias)});
   const auto joined = net.add(kind_concat, {convolved, other});
   net.output(net.add(kind_resize_bilinear, {joined}, [](layer_words words) {
-    auto& p = layer_params<kelp_resize_bilinear_params>(words.net(), words.layer());
+    auto& p = words.params<kelp_resize_bilinear_params>();
     p.out_h = 6;
     p.out_w = 7;
   }));
@@ -331,7 +331,7 @@ TEST_F(VulkanNetworks, TakeManyChannels) {
     Vulkan().maxInvocations = invocations;
     net_builder builder(40, kelp_device_vulkan);
     builder.output(builder.add(7, {builder.input({1, 1, 1, 4096, 1})}, [](layer_words words) {
-      auto& order = layer_params<kelp_permute_params>(words.net(), words.layer()).order;
+      auto& order = words.params<kelp_permute_params>().order;
       order[1] = 3;
       order[2] = 1;
       order[3] = 2;

@@ -150,7 +150,7 @@ TEST(VulkanTables, TellWhereAResizeReads) {
   net_builder builder(40, kelp_device_vulkan);
   builder.output(
       builder.add(kind_resize_bilinear, {builder.input({1, 1, 1, 4, 1})}, [](layer_words words) {
-        auto& p = layer_params<kelp_resize_bilinear_params>(words.net(), words.layer());
+        auto& p = words.params<kelp_resize_bilinear_params>();
         p.half_pixel = p.out_h = 1;
         p.out_w = 2;
       }));

@@ -45,10 +45,6 @@ uint32_t call_op(kelp_net* net, kelp_ref op, kelp_ref ref, uint32_t missing, uin
   return body(op_call{net, op, ref, layer, *in, *out});
 }
 
-inline bool same_dims(const kelp_dims& a, const kelp_dims& b) {
-  return a.n == b.n && a.c == b.c && a.h == b.h && a.w == b.w && a.d == b.d;
-}
-
 // The run slot of an operator whose body takes an op_call.
 template <uint32_t (*body)(const op_call&), uint32_t reach = reach_plain,
           uint32_t missing = kelp_bad_argument>

@@ -98,7 +98,7 @@ uint32_t crop_typed(const op_call& call) {
   const int left = std::clamp(p.crop_x, 0, call.in.dims.w);
   const int top = std::clamp(p.crop_y, 0, call.in.dims.h);
   if (layout == kelp_planar) return crop_planes<Element>(call, top, left);
-  if (layout != picture_y_vu && layout != picture_y_uv) return kelp_bad_argument;
+  if (!has_chroma_pairs(layout)) return kelp_bad_argument;
   return crop_picture<Element>(call, top, left);
 }
 

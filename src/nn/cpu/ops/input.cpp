@@ -28,7 +28,7 @@ uint32_t check_pair(const kelp_binding& user, const kelp_tensor& tensor) {
   }
   bool known = false;
   if (from == kelp_f32 && to == kelp_f32) {
-    const bool five = (user.layout & ~1u) == kelp_planar5;
+    const bool five = has_five_axes(user.layout);
     known = plain || (five && tensor.layout == kelp_planar5);
   } else if (from == kelp_u8 && to == kelp_u8) {
     known = plain || user.layout == kelp_planar5;
@@ -59,8 +59,7 @@ uint32_t run(kelp_net* net, kelp_ref, kelp_ref layer_ref) {
       return tensor->ptr ? copy_picture(user, tensor, kelp_direction::to_tensor)
                          : uint32_t{kelp_not_ready};
     }
-    if (user.dims.c != (user.layout == picture_y_vu || user.layout == picture_y_uv ? 2 : 1))
-      return kelp_bad_argument;
+    if (user.dims.c != (has_chroma_pairs(user.layout) ? 2 : 1)) return kelp_bad_argument;
     tensor->ptr = user.user_data;
     return kelp_ok;
   }

@@ -106,9 +106,8 @@ void restore_memory(kelp_net* net, kelp_ref tensor) {
 }
 
 bool is_picture_layout(uint32_t layout) {
-  return layout == picture_y_vu || layout == picture_y_uv ||
-         (layout >= picture_y_v_u && layout <= picture_plane) || layout == picture_row ||
-         (layout >= plane_y && layout <= plane_uv + 1);
+  return has_chroma_pairs(layout) || (layout >= picture_y_v_u && layout <= picture_plane) ||
+         layout == picture_row || (layout >= plane_y && layout <= plane_uv + 1);
 }
 
 uint32_t copy_picture(const kelp_binding& user, kelp_tensor* tensor, kelp_direction direction) {
@@ -120,7 +119,7 @@ uint32_t copy_picture(const kelp_binding& user, kelp_tensor* tensor, kelp_direct
     return kelp_unsupported;
   }
   if (user.dims.c != (one_plane ? 1 : 2)) return kelp_bad_argument;
-  if (layout == picture_y_vu || layout == picture_y_uv) {
+  if (has_chroma_pairs(layout)) {
     const bool known = tensor->layout == picture_y_vu ||
                        (tensor->layout == picture_y_uv && (layout == picture_y_uv || !from_tensor));
     if (!known) return kelp_unsupported;

@@ -86,7 +86,7 @@ uint32_t find_pictures(const op_call& call, yuv_form form, yuv_pictures* picture
   p.y_step = 1;
 
   if (count == 1) {
-    const bool known = luma.layout == picture_y_vu || luma.layout == picture_y_uv;
+    const bool known = has_chroma_pairs(luma.layout);
     if (form == yuv_form::y_uv && !known) return kelp_unsupported;
     if (height == 0) height = d.h;
     const int width = in_one_row ? d.w / 2 : d.w;

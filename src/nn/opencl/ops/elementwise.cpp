@@ -284,7 +284,7 @@ struct where : ocl_larger_record {
 struct equal_select : map_operator<"equal_select"> {
   uint32_t prepare(ocl_call& call) {
     const kelp_tensor &first = call.input(0), &second = call.input(1), &out = call.output();
-    if (!same_extents(first.dims, second.dims)) return kelp_bad_argument;
+    if (!same_dims(first.dims, second.dims)) return kelp_bad_argument;
     const ocl_pitch a = pitch_of(first), b = pitch_of(second), to = pitch_of(out);
     return ocl_arguments(&kernel)
         .tensor(first)
@@ -313,8 +313,8 @@ struct compare : map_operator<"compare"> {
     if (inputs != 2 && (inputs != 1 || constants != 1)) return kelp_bad_argument;
     const kelp_tensor &in = call.input(0), &out = call.output();
     const kelp_tensor& other = inputs == 2 ? call.input(1) : call.constant();
-    const bool is_value = inputs == 1 && !same_extents(in.dims, other.dims);
-    if (!same_extents(other.dims, is_value ? kelp_dims{1, 1, 1, 1, 1} : in.dims)) {
+    const bool is_value = inputs == 1 && !same_dims(in.dims, other.dims);
+    if (!same_dims(other.dims, is_value ? kelp_dims{1, 1, 1, 1, 1} : in.dims)) {
       return kelp_bad_argument;
     }
     const ocl_pitch from = pitch_of(in), to = pitch_of(out),

@@ -2,6 +2,7 @@
 // changed on the way.
 #include <cstdlib>
 
+#include "nn/core/image_layouts.h"
 #include "nn/opencl/operator.h"
 #include "nn/opencl/ops/operators.h"
 #include "nn/opencl/runtime.h"
@@ -12,11 +13,10 @@ namespace {
 bool is_interleaved(uint32_t layout) {
   return layout == kelp_interleaved || layout == kelp_interleaved5;
 }
-bool is_frame(uint32_t layout) { return layout == 16 || layout == 17; }
 
 // Frames keep their arrangement on the device.
 bool suits(const kelp_binding& user, const kelp_tensor& tensor) {
-  return !is_frame(tensor.layout) || user.layout == tensor.layout;
+  return !has_chroma_pairs(tensor.layout) || user.layout == tensor.layout;
 }
 
 uint64_t round_up(uint64_t value, uint32_t unit) { return (value + unit - 1) & -uint64_t{unit}; }
@@ -220,7 +220,7 @@ struct input : io_operator {
     const kelp_binding& caller = user(call);
     const kelp_tensor& tensor = call.output();
     const kelp_dims &given = caller.dims, &own = tensor.dims, room = staging.get().dims;
-    if (!same_extents(given, own)) return 4;
+    if (!same_dims(given, own)) return 4;
     if (room.n && room.c && room.h && room.w && room.d &&
         (given.n > room.n || given.c > room.c || given.h > room.h || given.w > room.w ||
          given.d > room.d)) {
@@ -241,7 +241,7 @@ struct input : io_operator {
       from = scratch.get();
     }
     const auto [memory, pitches] = place_of(caller, call.output());
-    const auto move = is_frame(caller.layout) ? upload_frames : upload;
+    const auto move = has_chroma_pairs(caller.layout) ? upload_frames : upload;
     const bool done = move(element_bytes(caller.dtype), caller.dims, from, planar_pitches(caller),
                            memory, pitches) &&
                       launch(kernel);
@@ -273,7 +273,7 @@ struct output : io_operator {
     if (!to) return kelp_ok;
     const bool interleaved = is_interleaved(caller.layout);
     const auto [memory, pitches] = place_of(caller, call.input());
-    const auto move = is_frame(caller.layout) ? download_frames : download;
+    const auto move = has_chroma_pairs(caller.layout) ? download_frames : download;
     if (!launch(kernel) || !move(element_bytes(caller.dtype), caller.dims, memory, pitches,
                                  interleaved ? scratch.get() : to, planar_pitches(caller))) {
       return kelp_not_ready;

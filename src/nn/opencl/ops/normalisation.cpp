@@ -191,7 +191,7 @@ struct instance_norm_mad : ocl_instance_norm_mad_record {
     const kelp_tensor &in = call.input(0), &factor = call.input(1), &summand = call.input(2),
                       &out = call.output();
     const kelp_dims& d = in.dims;
-    if (!same_extents(factor.dims, d) || !same_extents(summand.dims, d)) return kelp_bad_argument;
+    if (!same_dims(factor.dims, d) || !same_dims(summand.dims, d)) return kelp_bad_argument;
     const step_layout layout = {spread::instances, d.d, 0};
     if (const uint32_t status =
             prepare_statistics(&step0, in, mean, deviation,

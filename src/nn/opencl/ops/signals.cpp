@@ -1,6 +1,7 @@
 // Fourier transforms, and operators on pictures and feature maps.
 #include <cmath>
 
+#include "nn/core/image_layouts.h"
 #include "nn/opencl/ops/operators.h"
 #include "nn/opencl/ops/window.h"
 
@@ -173,7 +174,8 @@ struct colour_conversion : ocl_simple_operator {
         .tensor(in)
         .tensor(out)
         .shape<8>({in.dims.h, from.row, from.plane, out.dims.h, to.row, to.plane,
-                   call.params<kelp_picture_params>().channel_order == 0, frame.layout == 16})
+                   call.params<kelp_picture_params>().channel_order == 0,
+                   frame.layout == picture_y_vu})
         .cover(colours.dims.w, colours.dims.h, 1, 1, 1);
   }
 };
