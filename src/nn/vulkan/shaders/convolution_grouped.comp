@@ -9,27 +9,13 @@ layout(push_constant) uniform push_words {
 } push;
 #include "tensors.glsl"
 #include "activation.glsl"
-layout(constant_id = 3) const int kernel_w = 1;
-layout(constant_id = 4) const int kernel_h = 1;
-layout(constant_id = 5) const int dilation_w = 1;
-layout(constant_id = 6) const int dilation_h = 1;
-layout(constant_id = 7) const int stride_w = 1;
-layout(constant_id = 8) const int stride_h = 1;
-layout(constant_id = 9) const int pad_left = 0;
-layout(constant_id = 10) const int pad_top = 0;
-layout(constant_id = 11) const int has_bias = 0;
+#include "window.glsl"
 layout(constant_id = 13) const int activation = 0;
 SOURCE(0, source, ivec2(push.w, push.h))
 RESULT(1, result, ivec2(push.out_w, push.out_h))
 WEIGHTS(2, weights, ivec2(push.channels / push.groups, push.out_quads))
 VECTOR(3, bias)
 VECTOR(4, slopes)
-
-#if defined(IMAGES)
-const ivec2 pads = ivec2(pad_left, pad_top);
-#else
-const ivec2 pads = ivec2(0);
-#endif
 
 void main() {
   const ivec3 at = ivec3(gl_GlobalInvocationID);

@@ -15,15 +15,7 @@ layout(push_constant) uniform push_words {
 } push;
 #include "tensors.glsl"
 #include "activation.glsl"
-layout(constant_id = 3) const int kernel_w = 1;
-layout(constant_id = 4) const int kernel_h = 1;
-layout(constant_id = 5) const int dilation_w = 1;
-layout(constant_id = 6) const int dilation_h = 1;
-layout(constant_id = 7) const int stride_w = 1;
-layout(constant_id = 8) const int stride_h = 1;
-layout(constant_id = 9) const int pad_left = 0;
-layout(constant_id = 10) const int pad_top = 0;
-layout(constant_id = 11) const int has_bias = 0;
+#include "window.glsl"
 layout(constant_id = 12) const int activation = 0;
 SOURCE(0, source, ivec2(push.w, push.h))
 RESULT(1, result, ivec2(push.out_w, push.out_h))
