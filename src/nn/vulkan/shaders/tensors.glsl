@@ -140,7 +140,6 @@ int cell_index(ivec3 at, ivec2 extent) { return (at.z * extent.y + at.y) * exten
 #define CODE_VECTOR(slot, name)                      \
   layout(binding = slot) uniform isampler1D name##_t; \
   ivec4 name(int quad) { return texelFetch(name##_t, quad, 0); }
-#define WEIGHTS(slot, name, extent) SOURCE(slot, name, extent)
 #else
 #define SOURCE(slot, name, extent)                                        \
   layout(binding = slot) readonly buffer name##_b { TEXEL name##_t[]; }; \
@@ -158,8 +157,8 @@ int cell_index(ivec3 at, ivec2 extent) { return (at.z * extent.y + at.y) * exten
 #define CODE_VECTOR(slot, name)                                          \
   layout(binding = slot) readonly buffer name##_b { ivec4 name##_t[]; }; \
   ivec4 name(int quad) { return name##_t[quad]; }
-#define WEIGHTS(slot, name, extent) SOURCE(slot, name, extent)
 #endif
+#define WEIGHTS(slot, name, extent) SOURCE(slot, name, extent)
 
 // Packed weights of 8 bits. Dense: the four outputs of a quad, four inputs' bytes each;
 // grouped: one input's four outputs as bytes of .x.
