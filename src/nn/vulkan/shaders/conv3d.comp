@@ -22,55 +22,10 @@ layout(constant_id = 10) const int groups = 1;
 layout(constant_id = 11) const int has_border = 0;  // the input came with its border
 SOURCE(0, source, ivec2(push.w, push.h))
 RESULT(1, result, ivec2(push.out_w, push.out_h))
-#if defined(IS_QUANTISED)
-CODE_WEIGHTS(2, weights, ivec2(push.quads, push.out_quads))
-GROUPED_CODE_WEIGHTS(weights, ivec2(channels / groups, push.out_quads))
-CODE_VECTOR(3, bias)
-#define SUM ivec4
-#else
-WEIGHTS(2, weights, ivec2(groups >= 2 ? channels / groups : 4 * push.quads, push.out_quads))
-VECTOR(3, bias)
-#define SUM vec4
-#endif
+// The bias holds what the input's zero point adds.
+int zero_source = push.has_bias != 0 ? 0 : zero_in;
+#include "products.glsl"
 VECTOR(4, slopes)
-
-SUM products(ivec2 from, int d, int quad, int item, int cell) {
-  SUM sum = SUM(0);
-#if defined(IS_QUANTISED)
-  const int zero = push.has_bias != 0 ? 0 : zero_in;
-#else
-  const int zero = 0;
-#endif
-  if (groups >= 2) {
-    const int inputs = channels / groups, outputs = out_channels / groups;
-    for (int i = 0; i < inputs; ++i) {
-      SUM v = SUM(0);
-      for (int lane = 0; lane < 4 && 4 * quad + lane < out_channels; ++lane) {
-        const int c = (4 * quad + lane) / outputs * inputs + i;
-        const int plane = (item * push.quads + c / 4) * push.depth + d;
-        v[lane] = SUM(source(ivec3(from, plane)))[c % 4] - zero;
-      }
-#if defined(IS_QUANTISED)
-      sum += distances(weights_grouped(ivec3(i, quad, cell)), zero_weight) * v;
-#else
-      sum += weights(ivec3(i, quad, cell)) * v;
-#endif
-    }
-    return sum;
-  }
-  for (int q = 0; q < push.quads; ++q) {
-    const SUM v = SUM(source(ivec3(from, (item * push.quads + q) * push.depth + d))) - zero;
-    for (int lane = 0; lane < 4; ++lane) {
-#if defined(IS_QUANTISED)
-      const uvec4 codes = weights(ivec3(q, quad, cell));
-      sum[lane] += dot4(distances(codes[lane], zero_weight), v);
-#else
-      sum += weights(ivec3(4 * q + lane, quad, cell)) * v[lane];
-#endif
-    }
-  }
-  return sum;
-}
 
 void main() {
   const ivec3 at = ivec3(gl_GlobalInvocationID);
@@ -92,7 +47,8 @@ void main() {
             any(greaterThanEqual(from, ivec3(push.w, push.h, push.depth)))) {
           continue;
         }
-        sum += products(from.xy, from.z, quad, item, cell);
+        sum += products(from.xy, item * push.quads * push.depth + from.z, push.depth, quad,
+                        cell);
       }
     }
   }

@@ -19,57 +19,12 @@ layout(push_constant) uniform push_words {
 layout(constant_id = 12) const int activation = 0;
 SOURCE(0, source, ivec2(push.w, push.h))
 RESULT(1, result, ivec2(push.out_w, push.out_h))
+int channels = push.channels, out_channels = push.out_channels, groups = push.groups;
 #if defined(IS_QUANTISED)
-CODE_WEIGHTS(2, weights, ivec2(push.quads, push.out_quads))
-GROUPED_CODE_WEIGHTS(weights, ivec2(push.channels / push.groups, push.out_quads))
-CODE_VECTOR(3, bias)
-#define SUM ivec4
-#else
-WEIGHTS(2, weights, ivec2(push.groups >= 2 ? push.channels / push.groups : 4 * push.quads,
-                          push.out_quads))
-VECTOR(3, bias)
-#define SUM vec4
+int zero_source = push.zero_in, zero_weight = push.zero_weight;
 #endif
+#include "products.glsl"
 VECTOR(4, slopes)
-
-// What one input cell adds to a quad of results, through one kernel cell.
-SUM products(ivec2 from, int quad, int item, int cell) {
-  SUM sum = SUM(0);
-  const int inputs = push.channels / max(push.groups, 1);
-  const int outputs = push.out_channels / max(push.groups, 1);
-#if defined(IS_QUANTISED)
-  const int zero = push.zero_in;
-#else
-  const int zero = 0;
-#endif
-  if (push.groups >= 2) {
-    for (int i = 0; i < inputs; ++i) {
-      SUM v = SUM(0);
-      for (int lane = 0; lane < 4 && 4 * quad + lane < push.out_channels; ++lane) {
-        const int c = (4 * quad + lane) / outputs * inputs + i;
-        v[lane] = SUM(source(ivec3(from, item * push.quads + c / 4)))[c % 4] - zero;
-      }
-#if defined(IS_QUANTISED)
-      sum += distances(weights_grouped(ivec3(i, quad, cell)), push.zero_weight) * v;
-#else
-      sum += weights(ivec3(i, quad, cell)) * v;
-#endif
-    }
-    return sum;
-  }
-  for (int q = 0; q < push.quads; ++q) {
-    const SUM v = SUM(source(ivec3(from, item * push.quads + q))) - zero;
-#if defined(IS_QUANTISED)
-    const uvec4 codes = weights(ivec3(q, quad, cell));
-    for (int lane = 0; lane < 4; ++lane) {
-      sum[lane] += dot4(distances(codes[lane], push.zero_weight), v);
-    }
-#else
-    for (int lane = 0; lane < 4; ++lane) sum += weights(ivec3(4 * q + lane, quad, cell)) * v[lane];
-#endif
-  }
-  return sum;
-}
 
 void main() {
   const ivec3 first = ivec3(gl_GlobalInvocationID) * ivec3(4, 2, 1);
@@ -85,7 +40,8 @@ void main() {
       for (int kx = 0; kx < kernel_w; ++kx) {
         const int x = at.x + pad_left - kx * dilation_w;
         if (x < 0 || x % stride_w != 0 || x / stride_w >= push.w) continue;
-        sum += products(ivec2(x / stride_w, y / stride_h), quad, item, ky * kernel_w + kx);
+        sum += products(ivec2(x / stride_w, y / stride_h), item * push.quads, 1, quad,
+                        ky * kernel_w + kx);
       }
     }
     vec4 v = vec4(sum);
