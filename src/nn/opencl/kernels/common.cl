@@ -105,6 +105,10 @@ float combine(local float* parts, float value, int largest) {
   return result;
 }
 
+// A texel of which `left` columns are left, with 0 in the others: columns beyond the width
+// may hold anything, even what isn't a number.
+float4 inside(float4 texel, int left) { return select((float4)0, texel, LANES < left); }
+
 float sum4(float4 v) { return (v.x + v.y) + (v.z + v.w); }
 float max4(float4 v) { return fmax(fmax(v.x, v.y), fmax(v.z, v.w)); }
 

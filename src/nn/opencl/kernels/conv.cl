@@ -39,7 +39,7 @@ kernel void ENTRY(SRC src, DST dst, SRC weights, VECTOR bias, VECTOR slope, floa
     for (int x = 0; x < shape.s0; x += 4) {
       const float4 product = LOAD4(src, x >> 2, y, z, shape.s34) *
                              LOAD4(weights, x >> 2, y, channel, shape.sab);
-      sum += select((float4)0, product, x + LANES < shape.s0);
+      sum += inside(product, shape.s0 - x);
     }
   }
   const float4 value = sum.x + sum.y + sum.z + sum.w + GET(bias, channel * shape.sc);

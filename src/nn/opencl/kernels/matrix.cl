@@ -11,11 +11,8 @@ float4 load_weight4(SRC2D weights, int row, int i, int left, int2 pitch) {
   if (left > 3) return WEIGHT4(weights, row, i, pitch);
   for (int j = 0; j < left; ++j) ((float*)&texel)[j] = GET(weights, row * pitch.y + i + j);
 #endif
-  return select((float4)0, texel, LANES < left);
+  return inside(texel, left);
 }
-
-// Columns beyond the width may hold anything, even what isn't a number.
-float4 inside(float4 texel, int left) { return select((float4)0, texel, LANES < left); }
 
 #endif
 

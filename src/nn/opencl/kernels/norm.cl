@@ -14,7 +14,7 @@ kernel void ENTRY(SRC src, global ELEMENT* mean, global ELEMENT* deviation, floa
     for (int i = get_local_id(0); i < rows * texels; i += get_local_size(0)) {
       const int x = i % texels, y = i / texels % shape.s1, z = i / texels / shape.s1;
       const float4 texel = LOAD4(src, x, y, group * shape.s6 + z, shape.s23) - center;
-      all += select((float4)0, pass ? texel * texel : texel, 4 * x + LANES < shape.s0);
+      all += inside(pass ? texel * texel : texel, shape.s0 - 4 * x);
     }
     const float sum = combine(pass ? parts2 : parts, sum4(all), 0) / count;
     if (pass) {
@@ -39,7 +39,7 @@ kernel void ENTRY(SRC src, global ELEMENT* mean, global ELEMENT* deviation, floa
     float4 all = 0;
     for (int x = 0; 4 * x < shape.s0; ++x) {
       const float4 texel = LOAD4(src, x, y, z, shape.s23) - center;
-      all += select((float4)0, pass ? texel * texel : texel, 4 * x + LANES < shape.s0);
+      all += inside(pass ? texel * texel : texel, shape.s0 - 4 * x);
     }
     const float sum = sum4(all) / shape.s0;
     if (pass) {

@@ -14,11 +14,10 @@ kernel void ENTRY(SRC src, DST dst, float factor, int8 shape, local float* parts
     const int x = i % texels, row = i / texels;
     const float4 texel = LOAD4(src, x, row % shape.s1, channel * shape.s2 + row / shape.s1,
                                shape.s45);
-    const int4 inside = 4 * x + LANES < shape.s0;
 #ifdef BODY_global_pooling_max
-    all = select(all, fmax(all, texel), inside);
+    all = select(all, fmax(all, texel), 4 * x + LANES < shape.s0);
 #else
-    all += select((float4)0, texel, inside);
+    all += inside(texel, shape.s0 - 4 * x);
 #endif
   }
 #ifdef BODY_global_pooling_max
@@ -36,7 +35,7 @@ kernel void ENTRY(SRC src, DST dst, float factor, int8 shape, int4 mask, local f
   const int y = ITEM(1), z = ITEM(2);
   float4 all = 0;
   for (int x = get_local_id(0); 4 * x < shape.s0; x += get_local_size(0)) {
-    all += select((float4)0, LOAD4(src, x, y, z, shape.s45), 4 * x + LANES < shape.s0);
+    all += inside(LOAD4(src, x, y, z, shape.s45), shape.s0 - 4 * x);
   }
   const float result = combine(parts, sum4(all), 0) * factor;
   if (get_local_id(0) == 0) STORE4((float4)result, dst, 0, y, z, shape.s67);
@@ -72,7 +71,7 @@ kernel void ENTRY(SRC src, DST dst, int16 shape) {
       float4 texels[TEXELS];
       load_row(texels, TEXELS, 1, src, x * STRIDE1, row, z, shape.s23);
 #ifdef BODY_pooling_ave
-      const int inside = row >= shape.sc && row < shape.sc + shape.s1;
+      const int counts = row >= shape.sc && row < shape.sc + shape.s1;
 #endif
       UNROLL for (int j = 0; j < KERNEL1; ++j) {
         const float* column = (const float*)texels + j;
@@ -82,7 +81,7 @@ kernel void ENTRY(SRC src, DST dst, int16 shape) {
         value = fmax(value, cell);
 #elif defined(BODY_pooling_ave)
         const int4 at = (4 * x + LANES) * STRIDE1 + j - shape.sa;
-        value += select((float4)0, cell, inside && at >= 0 && at < shape.s0);
+        value += select((float4)0, cell, counts && at >= 0 && at < shape.s0);
 #else
         value = cell;
 #endif

@@ -34,7 +34,7 @@ kernel void ENTRY(SRC src, DST dst, int16 shape) {
     const int3 at = (int3)(x, y, z) + i * step;
     const float4 share = exp(LOAD4(src, at.x, at.y, at.z, shape.s45) - largest);
 #ifdef BODY_softmax_axis_w
-    sum += select((float4)0, share, 4 * i + LANES < shape.s0);
+    sum += inside(share, shape.s0 - 4 * i);
 #else
     sum += share;
 #endif
@@ -62,8 +62,7 @@ kernel void ENTRY(SRC src, DST dst, int16 shape, local float* parts) {
   const float largest = combine(parts, max4(all), 1);
   all = 0;
   for (int x = first; x < texels; x += step) {
-    const float4 share = exp(LOAD4(src, x, y, z, shape.s45) - largest);
-    all += select((float4)0, share, 4 * x + LANES < shape.s0);
+    all += inside(exp(LOAD4(src, x, y, z, shape.s45) - largest), shape.s0 - 4 * x);
   }
   const float sum = combine(parts, sum4(all), 0);
   for (int x = first; x < texels; x += step) {
