@@ -8,6 +8,8 @@
 
 namespace {
 
+const std::vector<float> kBias = {1, -2, 3, 0.5, 0, 1}, kSlope = {0, 0.5, 0, 0, 2, 0};
+
 struct Convolution {
   const char* kernel;
   int kernel_h, kernel_w, stride_h, stride_w, dilation = 1;
@@ -32,11 +34,10 @@ TEST_P(Convolutions, AddUpTheWindow) {
   const int inputs = source.size.c / k.groups, taps = k.kernel_h * k.kernel_w;
   const WeightTable weights =
       taps == 1 ? NoiseWeights(inputs, outputs, 1) : NoiseWeights(outputs, inputs, taps);
-  const std::vector<float> bias = {1, -2, 3, 0.5, 0, 1}, slope = {0, 0.5, 0, 0, 2, 0};
   const float limit = 2;
 
   const auto sum = [&](int n, int o, int, int y, int x) {
-    double sum = bias[o];
+    double sum = kBias[o];
     for (int c = 0; c < inputs; ++c) {
       for (int t = 0; t < taps; ++t) {
         const int sy = y * k.stride_h + t / k.kernel_w * k.dilation - k.top;
@@ -46,7 +47,7 @@ TEST_P(Convolutions, AddUpTheWindow) {
                (taps == 1 ? weights.at(c, o, 0) : weights.at(o, c, t));
       }
     }
-    return Activated(sum, slope[o], limit);
+    return Activated(sum, kSlope[o], limit);
   };
   ExpectInEveryForm(
       Computed({.n = 2, .c = outputs, .h = height, .w = width}, sum),
@@ -55,8 +56,8 @@ TEST_P(Convolutions, AddUpTheWindow) {
             .Image(source)
             .Image(actual)
             .Image(weights)
-            .Buffer(bias)
-            .Buffer(slope)
+            .Buffer(kBias)
+            .Buffer(kSlope)
             .Value(limit)
             .Shape({source.size.w, source.size.h, source.size.c, source.row(), source.plane(),
                     width, height, outputs, actual->row(), actual->plane(), weights.row(form),
@@ -122,8 +123,6 @@ const Convolution kConvolutions[] = {
     {"group_conv_k9x9_s1x1_d1x1", 9, 9, 1, 1, 1, 3}};
 
 INSTANTIATE_TEST_SUITE_P(Kernels, Convolutions, testing::ValuesIn(kConvolutions));
-
-const std::vector<float> kBias = {1, -2, 3, 0.5, 0, 1}, kSlope = {0, 0.5, 0, 0, 2, 0};
 
 TEST(OtherConvolutions, SecondEntry) {
   const Tensor source = NoiseTensor({.n = 2, .c = 3, .h = 8, .w = 12});
@@ -315,14 +314,13 @@ TEST_P(Deconvolutions, SpreadTheSource) {
   const Tensor source = NoiseTensor({.n = 2, .c = k.groups > 1 ? 6 : 3, .h = 3, .w = 6});
   const int outputs = k.groups > 1 ? 6 : 5, inputs = source.size.c / k.groups;
   const WeightTable weights = NoiseWeights(outputs, inputs, k.size * k.size);
-  const std::vector<float> bias = {1, -2, 3, 0.5, 0, 1}, slope = {0, 0.5, 0, 0, 2, 0};
   const float limit = 4;
   const auto extent = [&](int in) {
     const int after = k.kernel[std::strlen(k.kernel) - 7] == 'p' ? k.cut : 0;
     return (in - 1) * k.stride + k.size - k.cut - after;
   };
   const auto sum = [&](int n, int o, int, int y, int x) {
-    double sum = bias[o];
+    double sum = kBias[o];
     for (int c = 0; c < inputs; ++c) {
       for (int i = 0; i < k.size; ++i) {
         for (int j = 0; j < k.size; ++j) {
@@ -335,7 +333,7 @@ TEST_P(Deconvolutions, SpreadTheSource) {
         }
       }
     }
-    return Activated(sum, slope[o], limit);
+    return Activated(sum, kSlope[o], limit);
   };
   ExpectInEveryForm(
       Computed({.n = 2, .c = outputs, .h = extent(source.size.h), .w = extent(source.size.w)}, sum),
@@ -344,8 +342,8 @@ TEST_P(Deconvolutions, SpreadTheSource) {
             .Image(source)
             .Image(actual)
             .Image(weights)
-            .Buffer(bias)
-            .Buffer(slope)
+            .Buffer(kBias)
+            .Buffer(kSlope)
             .Value(limit)
             .Shape({source.size.w, source.size.h, source.size.c, source.row(), source.plane(),
                     actual->size.w, actual->size.h, outputs, actual->row(), actual->plane(),
