@@ -60,6 +60,36 @@ TEST(Pictures, AreGreyWithoutChroma) {
   EXPECT_EQ(run(), (Bytes{100, 100, 100, 100, 100, 100, 50, 50, 50, 50, 50, 50}));
 }
 
+// The last pixel of an odd width has half a pair, if any. What lies beside the row is none of
+// its chroma.
+TEST(Pictures, GiveTheLastOfAnOddWidthItsNeighboursChroma) {
+  const struct {
+    uint32_t kind, layout;
+    kelp_dims dims;
+    Bytes picture;
+  } cases[] = {
+      {38,
+       kPackedUv,
+       {1, 2, 2, 5, 1},
+       {100, 100, 100, 100, 100, 100, 100, 100, 100, 100, 200, 90, 200, 90, 200}},
+      {71,
+       kPackedYvu,
+       {1, 2, 2, 5, 1},
+       {100, 100, 100, 100, 100, 100, 100, 100, 100, 100, 90, 90, 200, 200}},
+      {80, kelp_planar, {1, 1, 1, 10, 1}, {100, 200, 100, 90, 100, 200, 100, 90, 100, 200}},
+  };
+  for (const auto& c : cases) {
+    LayerRun<uint8_t> run(c.kind);
+    run.Input(c.dims, c.picture, c.layout).Loaded([](kelp_net* net) {
+      const kelp_tensor* tensor = kelp_find_io_tensor(net, kelp_side::input, 0);
+      std::memset(reinterpret_cast<void*>(tensor->ptr), 255, tensor->capacity);
+    });
+    Bytes expected;
+    for (const uint8_t value : {47, 102, 228}) expected.insert(expected.end(), 5 * c.dims.h, value);
+    EXPECT_EQ(run(), expected) << c.kind;
+  }
+}
+
 TEST(Pictures, KeepTheLastRowOfOddHeights) {
   LayerRun<uint8_t> planes(76);
   planes.Input({1, 1, 3, 2, 1}, {0, 0, 0, 0, 100, 100}, plane_y);
