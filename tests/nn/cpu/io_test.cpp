@@ -81,12 +81,17 @@ TEST(Output, LimitsFloatsToBytes) {
   EXPECT_EQ(result, (Bytes{254, 0, 255, 0}));
 }
 
-TEST(Output, RefusesToDropADepth) {
-  for (const uint32_t layout : {kelp_planar, kelp_interleaved}) {
-    LoadedNet net(Passage({1, 1, 1, 4, 2}, kelp_f32, kelp_planar5, kelp_f32, layout));
+TEST(InputAndOutput, RefuseToDropADepth) {
+  const std::pair<uint32_t, uint32_t> layouts[] = {{kelp_planar5, kelp_planar},
+                                                   {kelp_planar5, kelp_interleaved},
+                                                   {kelp_planar, kelp_planar5},
+                                                   {kelp_interleaved, kelp_planar5}};
+  for (const auto& [in, out] : layouts) {
+    LoadedNet net(Passage({1, 1, 1, 4, 2}, kelp_f32, in, kelp_f32, out));
     const Floats input(8);
     Floats output(8);
-    EXPECT_EQ(Forward(net.get(), input.data(), output.data()), kelp_unsupported);
+    EXPECT_EQ(Forward(net.get(), input.data(), output.data()), kelp_unsupported)
+        << in << " to " << out;
   }
 }
 

@@ -18,7 +18,7 @@ bool can_adopt_picture(const kelp_binding& user, const kelp_tensor& tensor) {
 // 0 when the pair of types and layouts is supported.
 uint32_t check_pair(const kelp_binding& user, const kelp_tensor& tensor) {
   const uint32_t from = user.dtype, to = tensor.dtype;
-  const bool plain = user.layout == kelp_planar || user.layout == kelp_interleaved;
+  const bool plain = is_plain(user.layout, user.dims);
   if (from == 0 && to != kelp_f16) return kelp_bad_argument;
   if (from == kelp_u16) {
     return to == kelp_u16 && tensor.layout == kelp_planar && plain ? kelp_ok : kelp_unsupported;

@@ -17,6 +17,11 @@ inline bool same_geometry(const kelp_strides& a, const kelp_strides& b) {
   return a.n == b.n && a.c == b.c && a.h == b.h && a.w == b.w;
 }
 
+// Whether a caller's buffer has one of the common layouts, which have no place for a depth.
+inline bool is_plain(uint32_t layout, const kelp_dims& dims) {
+  return (layout == kelp_planar || layout == kelp_interleaved) && dims.d <= 1;
+}
+
 // Copies all elements, converting 8-bit integers and floats of both sizes into
 // each other. Floats become integers by truncation within 0 to 255. Returns 101
 // for any other pair of types.

@@ -54,9 +54,7 @@ uint32_t prepare(kelp_net* net, kelp_ref, kelp_ref layer_ref) {
 // 0 when the pair of types and layouts is supported.
 uint32_t check_pair(const kelp_binding& user, const kelp_tensor& tensor, bool unpacked) {
   const uint32_t to = user.dtype, from = tensor.dtype;
-  // These layouts have no place for a depth.
-  const bool plain =
-      (user.layout == kelp_planar || user.layout == kelp_interleaved) && tensor.dims.d <= 1;
+  const bool plain = is_plain(user.layout, tensor.dims);
   const bool from_planar = tensor.layout == kelp_planar;
   bool known;
   if (user.layout == kelp_planar5) {
