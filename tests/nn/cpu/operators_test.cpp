@@ -114,6 +114,12 @@ TEST(Pooling, WindowsBesideTheInput) {
   EXPECT_EQ(inside.status(), kelp_bad_argument);
 }
 
+TEST(Pooling, RefusesDamagedStrides) {
+  LayerRun<float> run(kind_pooling);
+  run.Input({1, 1, 5, 5, 1}, Counting(25)).Words(12, {6, 6, -1, -1})();
+  EXPECT_EQ(run.status(), kelp_bad_argument);
+}
+
 TEST(Pooling, MaximaFindTheirWayBack) {
   net_builder net;
   const auto pooled =
