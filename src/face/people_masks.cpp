@@ -86,7 +86,10 @@ int ExtractFaceMask(const Image* picture, Image* mask, const QHDR_FACE& faces) {
     degrees[list.count++] = UprightTurn(faces.orientation[i]);
   }
 
-  const int code = QFMS_FaceMaskExtract(packed.get(), &list, mask);
+  QFMS_HANDLE* handle = nullptr;
+  QHDR_TRY(QFMS_Create(&handle));
+  const std::unique_ptr<QFMS_HANDLE, decltype(&QFMS_Destroy)> owner(handle, &QFMS_Destroy);
+  const int code = QFMS_FaceMaskExtract(handle, packed.get(), &list, mask);
   // The face-mask library numbers its codes as OpenCL does.
   if (code == kMaskErrMemory) return QHDR_ERR_NO_MEMORY;
   return code < 0 ? Refuse(QHDR_ERR_PORTRAIT, "faces with the mask library's code %d", code) : code;

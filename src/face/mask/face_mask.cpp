@@ -8,7 +8,14 @@
 #include "image/resize.h"
 #include "platform/memory.h"
 
+struct QFMS_HANDLE {
+  TaskPool* pool;  // null until there are several faces: one is done before threads have started
+  TaskExecutor* executor;
+};
+
 namespace {
+
+constexpr int kFacesAtOnce = 16;
 
 // Makes a gray copy of the picture in the mask's size and pitch.
 int MakeGuide(const Image& picture, const Image& mask, uint8_t* guide) {
@@ -31,21 +38,65 @@ int MakeGuide(const Image& picture, const Image& mask, uint8_t* guide) {
   return 0;
 }
 
+// A thread for each face but one, which is the caller's. Without threads it does them all.
+void StartThreads(QFMS_HANDLE* handle, int64_t faces) {
+  if (handle->pool || faces < 2) return;
+  handle->pool = Pool_Create(static_cast<uint32_t>(std::min<int64_t>(faces, kFacesAtOnce) - 1));
+  if (handle->pool) handle->executor = Exec_Create(handle->pool);
+}
+
+// Segments the faces side by side and puts their masks in place one after the other, up to the
+// first that fails.
+int SegmentFaces(TaskExecutor* executor, const Image& picture, const QFMS_FACES& faces,
+                 Image* mask) {
+  for (int64_t first = 0; first < faces.count; first += kFacesAtOnce) {
+    const int count = static_cast<int>(std::min<int64_t>(faces.count - first, kFacesAtOnce));
+    FaceMask found[kFacesAtOnce];
+    int codes[kFacesAtOnce];
+    Exec_ForEach(executor, count, [&](int i) {
+      codes[i] = SegmentRegion(nullptr, &faces.rects[first + i], faces.orientations[first + i],
+                               picture, *mask, &found[i]);
+    });
+    for (int i = 0; i < count; ++i) {
+      QHDR_TRY(codes[i]);
+      Unite(&found[i], mask);
+    }
+  }
+  return QHDR_OK;
+}
+
 bool IsUsable(const Image* image, uint32_t format) {
   return image && image->format == format && image->width >= 1 && image->height >= 1;
 }
 
 }  // namespace
 
-int QFMS_FaceMaskExtract(const Image* picture, const QFMS_FACES* faces, Image* mask) {
-  if (!IsUsable(picture, QVL_PAF_BGR24) || !IsUsable(mask, QVL_PAF_GRAY)) {
+int QFMS_Create(QFMS_HANDLE** out) {
+  *out = static_cast<QFMS_HANDLE*>(MMemAlloc(nullptr, sizeof(QFMS_HANDLE)));
+  if (!*out) return QHDR_ERR_NO_MEMORY;
+  **out = {};
+  return QHDR_OK;
+}
+
+void QFMS_Destroy(QFMS_HANDLE* handle) {
+  if (!handle) return;
+  Exec_Destroy(handle->pool, handle->executor);
+  Pool_Destroy(handle->pool);
+  MMemFree(nullptr, handle);
+}
+
+int QFMS_FaceMaskExtract(QFMS_HANDLE* handle, const Image* picture, const QFMS_FACES* faces,
+                         Image* mask) {
+  if (!handle || !IsUsable(picture, QVL_PAF_BGR24) || !IsUsable(mask, QVL_PAF_GRAY)) {
     return QHDR_ERR_INVALID_PARAM;
   }
   FMSK_IMAGE view = QFMS_TransQVLToInterImg(mask);
   QHDR_TRY(qelfmsk_ImgSet(&view, 0));
-  if (!faces) QHDR_TRY(GetDealImg(nullptr, nullptr, 0, picture, mask));
-  for (int64_t i = 0; faces && i < faces->count; ++i) {
-    QHDR_TRY(GetDealImg(nullptr, &faces->rects[i], faces->orientations[i], picture, mask));
+  if (faces) {
+    StartThreads(handle, faces->count);
+    QHDR_TRY(SegmentFaces(handle->executor, *picture, *faces, mask));
+  } else {
+    QHDR_TRY(GetDealImg(handle->executor, nullptr, 0, picture, mask));
   }
 
   // The filter leaves zeros as they are unless there is content near them.

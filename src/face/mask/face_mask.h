@@ -7,6 +7,10 @@
 
 #include "image/image.h"
 
+// Owns the threads that segment several faces side by side, and nothing of a picture. Serves
+// one extraction at a time.
+struct QFMS_HANDLE;
+
 // All arrays are the caller's and have `count` entries.
 struct QFMS_FACES {
   const Rect* rects;  // in pixels of the picture
@@ -17,6 +21,11 @@ struct QFMS_FACES {
   int64_t count;   // 0 or less: no face
 };
 
+// Returns 0, or 4 with *out null.
+[[nodiscard]] int QFMS_Create(QFMS_HANDLE** out);
+// Null does nothing.
+void QFMS_Destroy(QFMS_HANDLE* handle);
+
 // Segments the faces and lets the mask's edges follow those of the picture.
 //   picture  0x201
 //   faces    null: the whole picture is one face
@@ -24,7 +33,8 @@ struct QFMS_FACES {
 // Returns 0; 2 (null, a format, an empty image), then with the mask untouched; or the
 // code of a step: -2 for a face too thin to cut out, -201 or 4 without memory. A face that
 // fails ends the call, with those before it in the mask.
-[[nodiscard]] int QFMS_FaceMaskExtract(const Image* picture, const QFMS_FACES* faces, Image* mask);
+[[nodiscard]] int QFMS_FaceMaskExtract(QFMS_HANDLE* handle, const Image* picture,
+                                       const QFMS_FACES* faces, Image* mask);
 
 // Never null, never freed.
 const QEL_HDR_VERSION* QFMS_GetVersion();

@@ -99,16 +99,15 @@ int CutOut(const Image& picture, const Region& region, MaskImageGuard* upright) 
 
 }  // namespace
 
-int GetDealImg(TaskExecutor* executor, const Rect* face, int64_t orientation, const Image* picture,
-               Image* mask, SegmentFace segment) {
-  if (!picture || !mask) return QHDR_ERR_INVALID_PARAM;
+int SegmentRegion(TaskExecutor* executor, const Rect* face, int64_t orientation,
+                  const Image& picture, const Image& mask, FaceMask* found, SegmentFace segment) {
   Region region = {};
-  region.mask = {0, 0, mask->width, mask->height};
-  MaskImageGuard upright, uprightMask, faceMask;
-  Image crop = *picture;
+  region.mask = {0, 0, mask.width, mask.height};
+  MaskImageGuard upright, uprightMask;
+  Image crop = picture;
   if (face) {
-    QHDR_TRY(FindRegion(*face, orientation, *picture, *mask, &region));
-    QHDR_TRY(CutOut(*picture, region, &upright));
+    QHDR_TRY(FindRegion(*face, orientation, picture, mask, &region));
+    QHDR_TRY(CutOut(picture, region, &upright));
     crop = QFMS_TransInterImgToQVL(upright.get());
   }
 
@@ -117,11 +116,23 @@ int GetDealImg(TaskExecutor* executor, const Rect* face, int64_t orientation, co
   QHDR_TRY(uprightMask.Create(kFmskGray, lies ? height : width, lies ? width : height));
   Image segmented = QFMS_TransInterImgToQVL(uprightMask.get());
   QHDR_TRY(segment(executor, &crop, &segmented));
-  QHDR_TRY(Turn((4 - region.quarters) % 4, *uprightMask.get(), &faceMask));
+  found->place = region.mask;
+  return Turn((4 - region.quarters) % 4, *uprightMask.get(), &found->pixels);
+}
 
-  uint8_t* place = Row<uint8_t>(*mask, 0, region.mask.top) + region.mask.left;
-  MaxPlanes(place, mask->pitch[0], faceMask->pPixel[0], faceMask->dwImgLine[0], place,
-            mask->pitch[0], width, height);
+void Unite(FaceMask* found, Image* mask) {
+  const Rect& at = found->place;
+  uint8_t* place = Row<uint8_t>(*mask, 0, at.top) + at.left;
+  MaxPlanes(place, mask->pitch[0], found->pixels->pPixel[0], found->pixels->dwImgLine[0], place,
+            mask->pitch[0], Width(at), Height(at));
+}
+
+int GetDealImg(TaskExecutor* executor, const Rect* face, int64_t orientation, const Image* picture,
+               Image* mask, SegmentFace segment) {
+  if (!picture || !mask) return QHDR_ERR_INVALID_PARAM;
+  FaceMask found;
+  QHDR_TRY(SegmentRegion(executor, face, orientation, *picture, *mask, &found, segment));
+  Unite(&found, mask);
   return 0;
 }
 

@@ -10,6 +10,20 @@
 // Writes the mask of an upright face in a crop, both of any size.
 using SegmentFace = int (*)(TaskExecutor* executor, const Image* crop, Image* mask);
 
+// The mask of one face, and the place in the whole mask that it belongs to.
+struct FaceMask {
+  MaskImageGuard pixels;
+  Rect place;
+};
+
+// Makes the mask of a face. Parameters and codes are those of GetDealImg, which also puts it
+// in its place; `mask` is only asked for its size.
+[[nodiscard]] int SegmentRegion(TaskExecutor* executor, const Rect* face, int64_t orientation,
+                                const Image& picture, const Image& mask, FaceMask* found,
+                                SegmentFace segment = FaceSeg_SegmentCrop);
+// Raises the pixels of `mask` to those of the face's own mask.
+void Unite(FaceMask* found, Image* mask);
+
 // Raises the pixels of `mask` to those of the face's own mask.
 //   face         in pixels of the picture; null: the whole picture
 //   orientation  by how many degrees the face is turned; negative counts as 0
