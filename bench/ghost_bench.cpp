@@ -72,7 +72,7 @@ void DetectInMode3(benchmark::State& state) {
     Check(ScaleDiffImg(diffMap.get(), burst.normal.small.get(), &high, &others, &flag));
     Check(AddOverGhost(burst.normal.small.get(), burst.over.small.get(), diffMap.get(),
                        overMap.get(), burst.normal.hist, burst.over.hist));
-    Check(GhostRectsFromMask(overMap.get(), &separate, &overlapping, high, others));
+    Check(GhostRectsFromMask(overMap.get(), &separate, &overlapping, high));
   }
   state.counters["ghosts"] = high.count + others.count;
 }

@@ -75,8 +75,8 @@ int FindGhostsByEqualAndOver(Run& run) {
   Ghosts& ghosts = run.ghosts;
   QHDR_TRY(AddOverGhost(run.reference.small.get(), run.over.aligned.get(), ghosts.map.get(),
                         ghosts.overMap.get(), run.reference.hist, run.over.hist));
-  QHDR_TRY(GhostRectsFromMask(ghosts.overMap.get(), &ghosts.overAlone, &ghosts.overToo,
-                              ghosts.bright, ghosts.others));
+  QHDR_TRY(
+      GhostRectsFromMask(ghosts.overMap.get(), &ghosts.overAlone, &ghosts.overToo, ghosts.bright));
   EnlargeRects(run);
   return QHDR_OK;
 }

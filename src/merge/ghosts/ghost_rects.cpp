@@ -142,7 +142,7 @@ void SplitRectsByMaskCount(const Image* mask, GhostRectList* rects, GhostRectLis
 }
 
 int GhostRectsFromMask(const Image* mask, GhostRectList* separate, GhostRectList* overlapping,
-                       const GhostRectList& reference, const GhostRectList&) {
+                       const GhostRectList& reference) {
   MaskRegions regions;
   QHDR_TRY(regions.Find(mask, kMaxRegions));
   const Rect* end = reference.rects + reference.count;

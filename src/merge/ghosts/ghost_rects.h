@@ -45,11 +45,9 @@ void AppendGhostRect(GhostRectList* list, const Rect& rect, int width, int heigh
 void SplitRectsByMaskCount(const Image* mask, GhostRectList* rects, GhostRectList* out);
 
 // Appends the rectangles of the mask's 255 regions: to `overlapping` those that
-// overlap a rectangle of `reference`, to `separate` the rest. `other`, the caller's
-// second list, has no say. Returns 0 or 4.
+// overlap a rectangle of `reference`, to `separate` the rest. Returns 0 or 4.
 [[nodiscard]] int GhostRectsFromMask(const Image* mask, GhostRectList* separate,
-                                     GhostRectList* overlapping, const GhostRectList& reference,
-                                     const GhostRectList& other);
+                                     GhostRectList* overlapping, const GhostRectList& reference);
 
 // Brings rectangles of an image 1/scale as large to a frame of width x height and
 // grows them to multiples of 32. `widen` adds a margin of about 16 frame pixels

@@ -82,8 +82,7 @@ TEST(GhostRectsFromMask, SortsByOverlap) {
   Paint(mask, region, 255);
   for (const auto& c : cases) {
     GhostRectList separate = {}, overlapping = {};
-    ASSERT_EQ(GhostRectsFromMask(mask.get(), &separate, &overlapping, MakeList(c.reference),
-                                 MakeList({{0, 0, 60, 60}})),
+    ASSERT_EQ(GhostRectsFromMask(mask.get(), &separate, &overlapping, MakeList(c.reference)),
               QHDR_OK);
     EXPECT_EQ(List(overlapping), c.overlaps ? Rects({region}) : Rects());
     EXPECT_EQ(List(separate), c.overlaps ? Rects() : Rects({region}));
@@ -94,7 +93,7 @@ TEST(GhostRectsFromMask, StartsOverWhenTheListIsFull) {
   TestImage mask(100, 10, QVL_PAF_GRAY);
   for (int i = 0; i < 17; ++i) Paint(mask, {4 * i, 2, 4 * i + 2, 4}, 255);
   GhostRectList separate = {}, overlapping = {};
-  ASSERT_EQ(GhostRectsFromMask(mask.get(), &separate, &overlapping, {}, {}), QHDR_OK);
+  ASSERT_EQ(GhostRectsFromMask(mask.get(), &separate, &overlapping, {}), QHDR_OK);
   // Regions come from right to left.
   EXPECT_EQ(List(separate), Rects({{0, 0, 100, 10}, {0, 2, 2, 4}}));
 }

@@ -62,7 +62,7 @@ const struct {
        return ScaleDiffImg(i.mask.get(), i.small.get(), &i.rects, &i.others, &i.flag);
      }},
     {"GhostRectsFromMask",
-     [](Images& i) { return GhostRectsFromMask(i.mask.get(), &i.rects, &i.others, {}, {}); }},
+     [](Images& i) { return GhostRectsFromMask(i.mask.get(), &i.rects, &i.others, {}); }},
     {"SGR_BuildGhostMaps",
      [](Images& i) {
        return SGR_BuildGhostMaps({i.small.get(), i.smallDark.get(), kLum, 0}, i.mask.get(),
