@@ -63,7 +63,7 @@ int CheckFrameIndex(int index, int count) {
 
 int CheckLowInfo(int64_t flag, float blueGain, float redGain) {
   constexpr double kSmallestGain = 1e-6;
-  if (static_cast<uint32_t>(flag) == 0) return QHDR_OK;
+  if (flag == 0) return QHDR_OK;
   const bool usable = std::isfinite(blueGain) && std::isfinite(redGain) &&
                       (blueGain >= kSmallestGain || redGain >= kSmallestGain);
   return usable

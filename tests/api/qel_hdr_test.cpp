@@ -111,6 +111,8 @@ const SettingCase kSettingCases[] = {
      [](auto* h) { QEL_HDR_SetMFNRIndex(h, -1, 6); }, QHDR_ERR_FRAME_INDEX},
     {"no gains", [](auto* h) { QEL_HDR_SetLowInfo(h, 1, 0, 0); },
      [](auto* h) { QEL_HDR_SetLowInfo(h, 0, 0, 0); }, QHDR_ERR_FRAME_INDEX},
+    {"no gains with a flag of many bits", [](auto* h) { QEL_HDR_SetLowInfo(h, 1ll << 32, 0, 0); },
+     [](auto* h) { QEL_HDR_SetLowInfo(h, 0, 0, 0); }, QHDR_ERR_FRAME_INDEX},
     {"infinite gain", [](auto* h) { QEL_HDR_SetLowInfo(h, 1, INFINITY, 1); },
      [](auto* h) { QEL_HDR_SetLowInfo(h, 0, 0, 0); }, QHDR_ERR_FRAME_INDEX},
     {"first", [](auto* h) { QEL_HDR_SetParam(h, &kFirst); },
