@@ -146,7 +146,8 @@ QEL_HDR_API const QEL_HDR_VERSION* QEL_HDR_GetVersion(void);
 // checked by QEL_HDR_Process, which returns the code of the first one refused.
 
 // 0 for most scenes, which is the default; 1 for saturated red lights, such as neon
-// signs, whose colour is then kept; 2 has mode 4 tell movement by colour too.
+// signs, whose colour is then kept, except with 10-bit frames of mode 3; 2 has mode 4 tell
+// movement by colour too.
 QEL_HDR_API int32_t QEL_HDR_SetSceneType(QEL_HDR_CONTEXT* handle, int32_t sceneType);
 
 // Has no effect, but the index must be below the count.
@@ -197,8 +198,8 @@ QEL_HDR_API int32_t QEL_HDR_PreProcess(QEL_HDR_CONTEXT* handle, QEL_HDR_INPUTINF
 //   - frame refIndex, when a setting, the faces, the mode or the ISO was refused (130 to
 //     132, 144 to 147); gray when its size differs from the output's; 10-bit outputs of
 //     its size stay as they were;
-//   - what it held before, when the output, its descriptor or its format was refused, or
-//     no frame had been handed over.
+//   - what it held before, when the output, its descriptor or its format was refused, when
+//     the mode takes no 10-bit frames, or when no frame had been handed over.
 QEL_HDR_API int32_t QEL_HDR_Process(QEL_HDR_CONTEXT* handle, QEL_HDR_FACEINFO* faces,
                                     QVL_OFFSCREEN* out, int32_t outIonFD, int32_t inputMode,
                                     int32_t iso, uint32_t modeWord);

@@ -155,6 +155,15 @@ TEST(Process, FillsAnOutputOfAnotherSizeWithGray) {
   }
 }
 
+TEST(Process, WritesNothingInAModeWithoutTenBits) {
+  Burst burst(kWidth, kHeight, QVL_PAF_P010_LSB, {0, -2, -1});
+  TestImage out(800, 600, QVL_PAF_P010_LSB), before(800, 600, QVL_PAF_P010_LSB);
+  for (TestImage* image : {&out, &before}) image->FillNoise(1, 1024);
+  for (int i = 0; i < 3; ++i) QEL_HDR_PreProcess(SharedEngine(), &burst.list, i, 0);
+  EXPECT_EQ(QEL_HDR_Process(SharedEngine(), nullptr, out.get(), 0, 7, 100, 0), QHDR_ERR_INPUT_MODE);
+  EXPECT_TRUE(SameImages(before, out));
+}
+
 // The camera was flushed after a frame or two.
 TEST(Process, ForgetsACaptureThatWasGivenUp) {
   for (const int handedOver : {1, 2}) {
