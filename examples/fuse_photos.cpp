@@ -79,6 +79,11 @@ void Fuse(const std::string& result, const std::vector<std::string>& paths) {
   }
   const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
   QEL_HDR_Uninit(&engine);
+  if (code == QHDR_ERR_FRAMES_DIFFER) {
+    throw std::runtime_error(
+        "of four photos two must be equally exposed, one darker and one brighter; if all differ, "
+        "pass three of them");
+  }
   if (code != QHDR_OK) throw std::runtime_error("not fused, code " + std::to_string(code));
   WriteJpeg(result, fused);
   std::printf("%s: %d photos of %d x %d fused in %.0f ms\n", result.c_str(), list.count,
