@@ -1,4 +1,4 @@
-// Faces and people in a 12-megapixel frame, on one thread.
+// Faces and people in a 12-megapixel frame.
 #include <benchmark/benchmark.h>
 
 #include "face/face_detector.h"

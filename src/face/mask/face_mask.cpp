@@ -17,21 +17,23 @@ namespace {
 
 constexpr int kFacesAtOnce = 16;
 
-// Makes a gray copy of the picture in the mask's size and pitch.
-int MakeGuide(const Image& picture, const Image& mask, uint8_t* guide) {
+// Makes a gray copy of the picture in the mask's size, of which it keeps only `area`. Its rows
+// lie as far apart as the mask's.
+int MakeGuide(const Image& picture, const Image& mask, const Rect& area, uint8_t* guide) {
   constexpr int kScratchPerColumn = 16;
-  const int scratchSize = kScratchPerColumn * mask.width;
+  const int width = Width(area), height = Height(area);
+  const int scratchSize = kScratchPerColumn * width;
   const Scratch<uint8_t> scratch(scratchSize);
   MaskImageGuard small;
   if (!scratch) return kMaskErrMemory;
-  QHDR_TRY(small.Create(kFmskBgr, mask.width, mask.height));
-  QHDR_TRY(ResizeBGR24Bilinear(scratch.get(), scratchSize, picture.plane[0], picture.width,
-                               picture.height, picture.pitch[0], small->pPixel[0], mask.width,
-                               mask.height, small->dwImgLine[0]));
-  for (int64_t y = 0; y < mask.height; ++y) {
+  QHDR_TRY(small.Create(kFmskBgr, width, height));
+  QHDR_TRY(ResizeBGR24BilinearPart(scratch.get(), scratchSize, picture.plane[0], picture.width,
+                                   picture.height, picture.pitch[0], small->pPixel[0], mask.width,
+                                   mask.height, small->dwImgLine[0], area));
+  for (int64_t y = 0; y < height; ++y) {
     const uint8_t* bgr = small->pPixel[0] + y * small->dwImgLine[0];
     uint8_t* gray = guide + y * mask.pitch[0];
-    for (int x = 0; x < mask.width; ++x) {
+    for (int x = 0; x < width; ++x) {
       gray[x] = static_cast<uint8_t>((bgr[3 * x] + bgr[3 * x + 1] + bgr[3 * x + 2]) / 3);
     }
   }
@@ -111,13 +113,12 @@ int QFMS_FaceMaskExtract(QFMS_HANDLE* handle, const Image* picture, const QFMS_F
   ClipRect(&area, 0, 0, mask->width, mask->height);
 
   const int64_t pitch = mask->pitch[0];
-  const Scratch<uint8_t> guide(pitch * mask->height);
+  const Scratch<uint8_t> guide(pitch * Height(area));
   if (!guide) return kMaskErrMemory;
-  QHDR_TRY(MakeGuide(*picture, *mask, guide.get()));
-  const int64_t corner = area.top * pitch + area.left;
-  uint8_t* pixels = mask->plane[0] + corner;
-  return GuidedFilter_U8(guide.get() + corner, pixels, pixels, pitch, Width(area), Height(area),
-                         radius, 1.0f);
+  QHDR_TRY(MakeGuide(*picture, *mask, area, guide.get()));
+  uint8_t* pixels = Row<uint8_t>(*mask, 0, area.top) + area.left;
+  return GuidedFilter_U8(guide.get(), pixels, pixels, pitch, Width(area), Height(area), radius,
+                         1.0f);
 }
 
 const QEL_HDR_VERSION* QFMS_GetVersion() {
