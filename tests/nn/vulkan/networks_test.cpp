@@ -146,17 +146,18 @@ TEST_F(VulkanNetworks, KeepStoredWorkGroupSizes) {
   ExpectClose(LoadedNet(Chain(kelp_device_cpu)).Run(inputs)[0], preset.Run(inputs)[0], 1e-4f);
 }
 
-TEST_F(VulkanNetworks, RefuseDamagedConstants) {
-  const std::function<void(kelp_tensor*, kelp_tensor*)> damages[] = {
-      [](kelp_tensor* weights, kelp_tensor*) { weights->layout = kelp_bias; },
-      [](kelp_tensor*, kelp_tensor* bias) { bias->dims.c = -1; },
-      [](kelp_tensor*, kelp_tensor* bias) { bias->data = 0xfffffff0; }};
+TEST_F(VulkanNetworks, RefuseDamagedGraphs) {
+  const std::function<void(kelp_net*, kelp_tensor*, kelp_tensor*)> damages[] = {
+      [](kelp_net*, kelp_tensor* weights, kelp_tensor*) { weights->layout = kelp_bias; },
+      [](kelp_net*, kelp_tensor*, kelp_tensor* bias) { bias->dims.c = -1; },
+      [](kelp_net*, kelp_tensor*, kelp_tensor* bias) { bias->data = 0xfffffff0; },
+      [](kelp_net* net, kelp_tensor*, kelp_tensor*) { net->env = 0; }};
   Vulkan().vendor = 0x13B5;
   for (const auto& damage : damages) {
     model stored = Chain(kelp_device_vulkan);
     auto* net = reinterpret_cast<kelp_net*>(stored.graph.data());
     const auto* layer = object_at<kelp_layer>(net, element(net, net->layers, 0));
-    damage(tensor_at(net, layer->consts, 0), tensor_at(net, layer->consts, 1));
+    damage(net, tensor_at(net, layer->consts, 0), tensor_at(net, layer->consts, 1));
     EXPECT_EQ(LoadedNet(std::move(stored)).status(), kelp_bad_argument);
   }
 }
