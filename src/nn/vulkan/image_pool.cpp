@@ -52,6 +52,7 @@ void release(kelp_net* net, kelp_ref env) {
     kelp_vk_tensor_free(image->tensor);
     image->tensor = nullptr;
   });
+  kelp_vk_leave_slot(net);
 }
 
 // Records of flat tensors may have none.

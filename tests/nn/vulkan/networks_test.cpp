@@ -357,6 +357,19 @@ TEST_F(VulkanNetworks, RunOnSeveralThreads) {
   for (std::thread& thread : threads) thread.join();
 }
 
+// An application may keep one network and load another for each photo.
+TEST_F(VulkanNetworks, GivePlaceToOthers) {
+  const std::vector<Floats> inputs = {Counting({2, 5, 9, 11, 1}), Counting({2, 3, 5, 6, 1})};
+  LoadedNet kept(Chain(kelp_device_vulkan));
+  const Floats expected = kept.Run(inputs)[0];
+  for (uint32_t i = 0; i <= kelp_vk_slot_count; ++i) {
+    LoadedNet passing(Chain(kelp_device_vulkan));
+    ASSERT_EQ(passing.status(), kelp_ok) << i;
+    EXPECT_EQ(passing.Run(inputs)[0], expected);
+  }
+  EXPECT_EQ(kept.Run(inputs)[0], expected);
+}
+
 TEST_F(VulkanNetworks, NeedADriverAndShaders) {
   missingLibrary = "libvulkan.so";
   EXPECT_EQ(LoadedNet(Chain(kelp_device_vulkan)).status(), kelp_unsupported);
@@ -366,8 +379,8 @@ TEST_F(VulkanNetworks, NeedADriverAndShaders) {
   EXPECT_EQ(LoadedNet(Chain(kelp_device_vulkan)).status(), kelp_ok);
 }
 
-// With each of the driver's calls failing in turn. Others hold the environment meanwhile, as
-// long as it has slots; its end shows whether anything was left behind.
+// With each of the driver's calls failing in turn. Others hold the environment meanwhile; its
+// end shows now and then whether anything was left behind.
 TEST_F(VulkanNetworks, SurviveFailures) {
   const std::vector<Floats> inputs = {Counting({2, 5, 9, 11, 1}), Counting({2, 3, 5, 6, 1})};
   Vulkan().validates = false;

@@ -14,7 +14,10 @@ class VulkanUser {
     net_->options = reinterpret_cast<uint64_t>(options);
     status_ = kelp_vk_acquire(net_.get());
   }
-  ~VulkanUser() { kelp_vk_release(); }
+  ~VulkanUser() {
+    kelp_vk_leave_slot(net_.get());
+    kelp_vk_release();
+  }
   VulkanUser(VulkanUser&&) = delete;
   int status() const { return status_; }
   uint32_t slot() const { return kelp_vk_model_slot(net_.get()); }
