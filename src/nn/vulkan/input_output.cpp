@@ -60,6 +60,18 @@ kelp_vk_tensor* provide_staging(vk_call& call, int offset, uint64_t words) {
   return call.field<kelp_vk_tensor*>(offset);
 }
 
+// The caller's element type must be one that shaders convert, and its data must fit into staging
+// memory. An unknown layout is refused by the run.
+uint32_t check_data(const vk_call& call, bool is_output, const kelp_vk_tensor& staging) {
+  const kelp_binding& user = call.binding();
+  if (!call.is(vk_phase::prepare) || !user.user_data) return kelp_ok;
+  if (kelp_vk_format(user.dtype) == VK_FORMAT_UNDEFINED) return kelp_unsupported;
+  const kelp_staging_extents extents = staging_extents(user);
+  const uint64_t bytes = is_output ? kelp_padded_bytes(extents) : kelp_packed_bytes(extents);
+  const bool fits = !is_accepted(user.layout, is_output) || bytes <= staging.bytes;
+  return fits ? kelp_ok : kelp_bad_argument;
+}
+
 // What the conversion shaders need beside the extents.
 vk_words conversion(const kelp_tensor& t) { return {t.dims.d, t.layout, t.zero_point, t.scale}; }
 
@@ -70,10 +82,7 @@ uint32_t describe_input(vk_call& call, bool is_quantised) {
   const uint64_t words = uint64_t(d.w) * d.h * d.n * d.d * quads(d.c) * 4;
   kelp_vk_tensor* staging = provide_staging(call, staging_offset(is_quantised ? 28 : 20), words);
   if (call.status() || call.is(vk_phase::plan)) return call.status();
-  if (call.is(vk_phase::prepare) && user.user_data && is_accepted(user.layout, false) &&
-      kelp_packed_bytes(staging_extents(user)) > staging->bytes) {
-    return kelp_bad_argument;
-  }
+  if (const uint32_t status = check_data(call, false, *staging)) return status;
   const bool images = call.uses_images();
   const char* name = images         ? is_quantised ? "buffer_to_image_quant" : "buffer_to_image"
                      : is_quantised ? "buffer_to_buffer_quant"
@@ -99,10 +108,7 @@ uint32_t describe_output(vk_call& call, bool is_quantised) {
   const uint64_t words = uint64_t(row) * d.h * d.n * d.d * quads(d.c) * 4;
   kelp_vk_tensor* staging = provide_staging(call, staging_offset(is_quantised ? 28 : 20), words);
   if (call.status() || call.is(vk_phase::plan)) return call.status();
-  if (call.is(vk_phase::prepare) && user.user_data && is_accepted(user.layout, true) &&
-      kelp_padded_bytes(staging_extents(user)) > staging->bytes) {
-    return kelp_bad_argument;
-  }
+  if (const uint32_t status = check_data(call, true, *staging)) return status;
   const bool images = call.uses_images();
   const char* name = images         ? is_quantised ? "image_out_buffer_quant" : "image_to_buffer"
                      : is_quantised ? "buffer_out_buffer_quant"

@@ -227,6 +227,21 @@ TEST_F(VulkanNetworks, ExchangeDataAsTheCallerWants) {
   }
 }
 
+// A refusal leaves the network as it was.
+TEST_F(VulkanNetworks, RefuseUnknownTypes) {
+  const kelp_dims dims = {1, 5, 3, 7, 1};
+  net_builder builder(40, kelp_device_vulkan);
+  builder.output(builder.add(kind_relu, {builder.input(dims)}));
+  LoadedNet net(builder.build());
+  const Floats expected = net.Run({Counting(dims)})[0];
+  for (const auto set_type : {QelN_set_input_type, QelN_set_output_type}) {
+    set_type(net.get(), 0, kelp_i16);
+    EXPECT_EQ(QelN_forward(net.get(), nullptr), kelp_unsupported);
+    set_type(net.get(), 0, kelp_f32);
+    EXPECT_EQ(net.Run({Counting(dims)})[0], expected);
+  }
+}
+
 // Only some inputs and outputs take part; the last of them starts and ends the device's work.
 TEST_F(VulkanNetworks, RunAPart) {
   constexpr kelp_dims kDims = {1, 5, 3, 7, 1};
