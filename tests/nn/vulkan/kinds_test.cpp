@@ -202,8 +202,14 @@ TEST_P(VulkanKinds, ConvertPictures) {
     uint32_t kind;
     int channels;
     uint32_t layout, outLayout;
+    kelp_crop_params crop = {};
   };
-  const Case cases[] = {{38, 2, 16, 0}, {38, 2, 17, 0}, {42, 3, 0, 16}, {76, 2, 24, 0}};
+  const Case cases[] = {{38, 2, 16, 0},
+                        {38, 2, 17, 0},
+                        {42, 3, 0, 16},
+                        {76, 2, 24, 0},
+                        {69, 2, 16, 16, {1, 1, 2, 4}},
+                        {69, 2, 16, 16, {2, 0, 4, 4}}};
   constexpr int kWidth = 6, kHeight = 4, kPixels = kWidth * kHeight;
   for (const Case& c : cases) {
     SCOPED_TRACE(c.kind);
@@ -212,7 +218,9 @@ TEST_P(VulkanKinds, ConvertPictures) {
     for (const uint32_t device : {kelp_device_cpu, kelp_device_vulkan}) {
       net_builder net(40, device);
       const auto x = net.input({1, c.channels, kHeight, kWidth, 1}, kelp_u8, c.layout);
-      const auto y = net.add(c.kind, {x});
+      const auto y = net.add(c.kind, {x}, [&](layer_words words) {
+        if (c.kind == 69) words.params<kelp_crop_params>() = c.crop;
+      });
       net.at(y).layout = c.outLayout;
       net.output(y, kelp_u8, c.outLayout);
       LoadedNet loaded(net.build());
@@ -224,6 +232,41 @@ TEST_P(VulkanKinds, ConvertPictures) {
       ASSERT_EQ(QelN_forward(loaded.get(), nullptr), kelp_ok);
     }
     EXPECT_EQ(results[0], results[1]);
+  }
+}
+
+// Four pictures of one colour, whose last column and row share the chroma of those before.
+TEST_P(VulkanKinds, ConvertPicturesOfOddExtents) {
+  struct Case {
+    uint32_t kind, layout, callerLayout;
+    Floats chroma;  // V is 200, U is 90
+  };
+  const Case cases[] = {{38, 16, 16, {200, 90, 200, 90, 0, 200, 90, 200, 90, 0}},
+                        {38, 16, 17, {90, 200, 90, 200, 0, 90, 200, 90, 200, 0}},
+                        {38, 17, 16, {200, 90, 200, 90, 0, 200, 90, 200, 90, 0}},
+                        {76, 24, 24, {90, 90, 90, 90, 200, 200, 200, 200, 0, 0}}};
+  constexpr int kWidth = 5, kHeight = 5, kItems = 4;
+  Floats expected;
+  for (int i = 0; i < kItems; ++i) {
+    for (const float value : {201, 62, 33})
+      expected.insert(expected.end(), kWidth * kHeight, value);
+  }
+  for (const Case& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    net_builder builder(40, kelp_device_vulkan);
+    const auto x = builder.input({kItems, 2, kHeight, kWidth, 1}, kelp_u8, c.layout);
+    builder.output(builder.add(c.kind, {x}), kelp_u8);
+    LoadedNet net(builder.build());
+    ASSERT_EQ(net.status(), kelp_ok);
+    QelN_set_input_type(net.get(), 0, kelp_f32);
+    QelN_set_input_layout(net.get(), 0, c.callerLayout);
+    QelN_set_output_type(net.get(), 0, kelp_f32);
+    Floats pictures;
+    for (int i = 0; i < kItems; ++i) {
+      pictures.insert(pictures.end(), kWidth * kHeight, 100);
+      pictures.insert(pictures.end(), c.chroma.begin(), c.chroma.end());
+    }
+    EXPECT_EQ(net.Run({pictures})[0], expected);
   }
 }
 

@@ -14,7 +14,7 @@ RESULT(1, result, ivec2(push.w, push.h))
 float chroma(ivec2 pair, bool is_v, int item) {
   ivec2 at = ivec2(2 * pair.x + int(is_v == (form == 1)), pair.y);
   if (form == 2) {
-    const int i = pair.y * (push.w / 2) + pair.x + (is_v ? push.w * push.h / 4 : 0);
+    const int i = pair.y * (push.w / 2) + pair.x + (is_v ? (push.w / 2) * (push.h / 2) : 0);
     at = ivec2(i % push.w, i / push.w);
   }
   return source(ivec3(min(at, ivec2(push.w, push.h) - 1), item)).y;

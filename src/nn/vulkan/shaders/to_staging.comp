@@ -52,7 +52,8 @@ void main() {
   const int planes = picture ? 1 : push.channels * push.depth;
   const int item_planes = push.w % 4 == 0 ? (planes + 3) / 4 * 4 : planes;
   const int in_word = per_word(push.dtype);
-  const int words = push.row / in_word * rows * item_planes * push.items;
+  // Rounded up there may be more than staging has room for.
+  const int words = min(push.row / in_word * rows * item_planes * push.items, result.length());
   for (int i = cell_index(at, cells.xy); i < words; i += cells.x * cells.y * cells.z) {
     const int first = i * in_word, x = first % push.row, y = first / push.row % rows;
     const int plane = first / push.row / rows % item_planes;
