@@ -360,6 +360,9 @@ std::vector<LayerCase> Sums() {
     if (reduces) c.types = LayerCase::singles | LayerCase::codes;
   }
   cases.back().scale = 1;
+  cases.push_back(SimpleCase("global mean in small steps", kind_pooling, {kOdd}, whole_plane(1)));
+  cases.back().types = LayerCase::codes;
+  cases.back().scale = 1 / 100.0f;
   return cases;
 }
 

@@ -67,7 +67,7 @@ struct type_row {
 constexpr type_row operators[] = {
     {0x256, op(304, vk_convolution, {20, 60, 96, 132}), 2, floats},
     {0x257, op(24, vk_innerproduct), 5, floats},
-    {0x258, op(88, vk_pooling, {28, 36}), 3, floats},
+    {0x258, summing(88, vk_pooling, {28, 36}, {12}), 3, floats},
     {0x259, op(24, vk_softmax), 6, floats},
     {0x25a, op(24, vk_eltwise), 15, floats},
     {0x25b, op(164, vk_concat, parts), 9, floats},
@@ -115,7 +115,7 @@ constexpr type_row operators[] = {
     {0x414, op(116, vk_conv3d, {20, 28}, vk_run_conv3d), 57, both},
     {0x41e, op(148, vk_convolution_quant, {4, 20}), 2, quantised},
     {0x41f, op(24, vk_eltwise_quant), 15, quantised},
-    {0x420, op(140, vk_pooling_quant, {28, 36}), 3, quantised},
+    {0x420, summing(140, vk_pooling_quant, {28, 36}, {4}), 3, quantised},
     {0x421, op(88, vk_reshape_quant), 10, quantised},
     {0x422, op(24, vk_innerproduct_quant), 5, quantised},
     {0x423, op(24, vk_softmax_quant), 6, quantised},

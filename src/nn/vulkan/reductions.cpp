@@ -76,7 +76,8 @@ uint32_t pooling(vk_call& call, bool is_quantised) {
   const bool in_two_steps =
       call.is(vk_phase::prepare) ? call.field<uint64_t>(28) != 0 : p.global_pooling && !has_pads;
   const kelp_dims row = {in.dims.n, in.dims.c, 1, in.dims.w, 1};
-  kelp_vk_binding line = call.scratch(48, kelp_vk_access::write, row, in.dtype);
+  kelp_vk_binding line = {};
+  if (in_two_steps || call.is(vk_phase::plan)) line = call.sums(48, is_quantised ? 4 : 12, row);
   const auto place = [&](int handle, int local) -> vk_place {
     return {.handle = static_cast<uint16_t>(handle), .local = static_cast<uint16_t>(local)};
   };
@@ -88,7 +89,7 @@ uint32_t pooling(vk_call& call, bool is_quantised) {
         call.pass({.place = place(28, is_quantised ? 0 : 76),
                    .name = is_quantised ? "pooling_global_rows_quant" : "pooling_global_rows",
                    .bindings = {call.reads(in), line},
-                   .spec = {p.method, 1},
+                   .spec = {p.method},
                    .push = ranked_shape(in.dims) + ranked_shape(row) + tail,
                    .global = {cells(in)[0], 1, cells(in)[2]},
                    .wanted = {32, 32, 32},
@@ -98,7 +99,7 @@ uint32_t pooling(vk_call& call, bool is_quantised) {
     return call.pass({.place = place(36, is_quantised ? 0 : 76),
                       .name = is_quantised ? "pooling_global_cols_quant" : "pooling_global_cols",
                       .bindings = {line, call.writes(out)},
-                      .spec = {p.method, 0},
+                      .spec = {p.method},
                       .push = ranked_shape(row) + ranked_shape(out.dims) + tail,
                       .global = cells(out),
                       .wanted = {32, 32, 32},
