@@ -35,6 +35,14 @@ uint32_t eltwise(vk_call& call, bool is_quantised) {
        .global = cells(out)});
 }
 
+// Whether tensors may be joined along an axis.
+bool join_along(const kelp_dims& a, const kelp_dims& b, int32_t axis) {
+  for (int32_t i = 0; i < 5; ++i) {
+    if (i != axis && extent_along(a, i) != extent_along(b, i)) return false;
+  }
+  return true;
+}
+
 constexpr uint32_t max_joined = 7;  // pipelines that the object holds
 
 // Copies each part to where it begins. Parts along the channels may share a quad, which
@@ -56,7 +64,9 @@ uint32_t concat(vk_call& call, bool is_quantised) {
     const kelp_tensor& part = is_constant ? call.constant(0) : call.in(i);
     const kelp_dims &d = part.dims, &o = out.dims;
     const int32_t extent = extent_along(d, axis);
-    if (offset + extent > extent_along(o, axis) || d.n != o.n) return kelp_bad_argument;
+    if (!join_along(d, o, axis) || offset + extent > extent_along(o, axis)) {
+      return kelp_bad_argument;
+    }
     const int32_t begin = axis == 1 ? offset : 0;
     const int32_t groups = (d.c + 3 + begin % 4) / 4;
     vk_words push = {d.w, d.h, d.d,        groups,    d.h * d.w, o.w,
