@@ -93,41 +93,74 @@ TEST_F(VulkanNetworks, FollowTheirInputsSizes) {
   }
 }
 
-// Layers whose kernels or pipelines depend on the extents, at two sizes each.
+// Layers whose kernels, pipelines or pads depend on the extents, at two sizes each.
 TEST_F(VulkanNetworks, ComputeLayersAtEverySize) {
   using Configure = std::function<void(layer_words)>;
-  const auto pool = [](bool global, int pad) -> Configure {
+  const auto pool = [](bool global, int pad, int stride = 1) -> Configure {
     return [=](layer_words words) {
       auto& p = words.params<kelp_pooling_params>();
       p.kernel_h = p.kernel_w = 3;
       p.method = 1;
       p.global_pooling = global;
       p.pad_left = p.pad_right = pad;
+      p.stride_h = p.stride_w = stride;
+      if (stride > 1) p.pad_mode = p.pad_submode = 1;  // keeps the size
     };
   };
   const auto nearest = [](layer_words words) {
     words.params<kelp_resize_nearest_params>() = {.mode = 2, .out_h = 4, .out_w = 11};
   };
+  // Those whose pads keep the size need others when an extent becomes odd.
+  const auto slide = [](auto& p, int kernel) {
+    p.pad_mode = kelp_same_size;
+    p.num_output = 5;
+    p.kernel_h = p.kernel_w = kernel;
+    p.stride_h = p.stride_w = 2;
+  };
+  const auto convolve = [&](int kernel, int group = 1) -> Configure {
+    return [=](layer_words words) {
+      auto& p = words.params<kelp_conv_params>().window;
+      slide(p, kernel);
+      p.group = group;
+    };
+  };
+  const auto spread = [&](layer_words words) {
+    slide(words.params<kelp_deconv_params>().window, 3);
+  };
   const struct {
     uint32_t kind;
     Configure configure;
+    kelp_dims weights = {};
   } cases[] = {{kind_pooling, pool(false, 0)},  // becomes as large as the input
                {kind_pooling, pool(true, 1)},
-               {33, nearest}};
+               {kind_pooling, pool(false, 0, 2)},
+               {33, nearest},
+               {kind_convolution, convolve(3), {5, 5, 3, 3, 1}},
+               {kind_convolution, convolve(2), {5, 5, 2, 2, 1}},  // at first without pads
+               {kind_convolution, convolve(3, 5), {5, 1, 3, 3, 1}},
+               {kind_deconvolution, spread, {5, 5, 3, 3, 1}}};
   for (const auto& c : cases) {
-    SCOPED_TRACE(&c - cases);
     const auto build = [&](uint32_t device) {
       net_builder net(40, device);
-      net.output(net.add(c.kind, {net.input({2, 5, 5, 6, 1})}, c.configure));
+      std::vector<net_builder::constant> constants;
+      if (c.weights.n) {
+        const Floats weights = Counting(c.weights);
+        constants = {net_builder::floats(weights.data(), weights.size(), c.weights, kelp_weights)};
+      }
+      net.output(net.add(c.kind, {net.input({2, 5, 6, 6, 1})}, c.configure, constants));
       return net.build();
     };
-    LoadedNet gpu(build(kelp_device_vulkan)), processor(build(kelp_device_cpu));
-    ASSERT_EQ(gpu.status(), kelp_ok);
-    for (const kelp_dims& d : {kelp_dims{2, 5, 5, 6, 1}, kelp_dims{2, 5, 3, 3, 1}}) {
-      const int32_t dims[] = {d.n, d.c, d.h, d.w};
-      QelN_set_input_dims(gpu.get(), 0, dims);
-      QelN_set_input_dims(processor.get(), 0, dims);
-      ExpectClose(processor.Run({Counting(d)})[0], gpu.Run({Counting(d)})[0], 1e-4f);
+    for (const uint32_t vendor : {0u, 0x13B5u}) {
+      SCOPED_TRACE(testing::Message() << "case " << &c - cases << ", vendor " << vendor);
+      Vulkan().vendor = vendor;
+      LoadedNet gpu(build(kelp_device_vulkan)), processor(build(kelp_device_cpu));
+      ASSERT_EQ(gpu.status(), kelp_ok);
+      for (const kelp_dims& d : {kelp_dims{2, 5, 6, 6, 1}, kelp_dims{2, 5, 3, 3, 1}}) {
+        const int32_t dims[] = {d.n, d.c, d.h, d.w};
+        QelN_set_input_dims(gpu.get(), 0, dims);
+        QelN_set_input_dims(processor.get(), 0, dims);
+        ExpectClose(processor.Run({Counting(d)})[0], gpu.Run({Counting(d)})[0], 1e-4f);
+      }
     }
   }
 }

@@ -5,6 +5,7 @@ layout(push_constant) uniform push_words {
   int rank, w, h, groups, cells;
   int out_rank, out_w, out_h, out_groups, out_cells;
   int items;
+  int window[6], left, top;
 } push;
 #include "tensors.glsl"
 #include "activation.glsl"

@@ -5,13 +5,12 @@ layout(constant_id = 5) const int dilation_w = 1;
 layout(constant_id = 6) const int dilation_h = 1;
 layout(constant_id = 7) const int stride_w = 1;
 layout(constant_id = 8) const int stride_h = 1;
-layout(constant_id = 9) const int pad_left = 0;
-layout(constant_id = 10) const int pad_top = 0;
 layout(constant_id = 11) const int has_bias = 0;
 
-// What a convolution subtracts: a buffer that needs pads comes with them.
+// What a convolution subtracts: a buffer that needs pads comes with them. They are pushed, as
+// they may change with the input's extents.
 #if defined(IMAGES)
-const ivec2 pads = ivec2(pad_left, pad_top);
+ivec2 pads = ivec2(push.left, push.top);
 #else
 const ivec2 pads = ivec2(0);
 #endif
