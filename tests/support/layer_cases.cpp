@@ -144,12 +144,15 @@ LayerCase Deconvolution(std::string name, kelp_dims in, const kelp_window_params
 std::vector<LayerCase> Convolutions() {
   kelp_window_params spread = Window(3, 2, 3, 1, 1, {0, 0, 0, 0});
   spread.dilation_h = spread.dilation_w = 2;
+  kelp_window_params no_bias = Window(6, 1, 1, 1, 1, {0, 0, 0, 0});
+  no_bias.bias_term = 0;
   const kelp_dims even_channels = {2, 6, 5, 7, 1};
   return {
       Convolution("1 x 1", kOdd, Window(6, 1, 1, 1, 1, {0, 0, 0, 0})),
       Convolution("3 x 3", kOdd, Window(6, 3, 3, 1, 1, {0, 0, 0, 0}), 1),
       Convolution("with pads and strides", kEven, Window(6, 3, 3, 2, 1, {1, 1, 2, 1}), 2),
       Convolution("spread", kEven, spread),
+      Convolution("slopes without a bias", kOdd, no_bias, kelp_fused_prelu),
       Convolution("depthwise", kOdd, Window(5, 3, 3, 1, 5, {1, 1, 1, 1})),
       Convolution("grouped", even_channels, Window(4, 3, 3, 1, 2, {1, 0, 0, 1}), 1),
   };

@@ -126,14 +126,14 @@ kelp_vk_binding vk_call::vector(uint32_t i, int32_t wanted, float divisor) {
   return uploaded(*t, {values.data(), dims, 1, kelp_bias, kelp_f32});
 }
 
-kelp_vk_binding vk_call::code_vector(uint32_t i, int32_t wanted) {
+kelp_vk_binding vk_call::bias_codes(bool has_bias) {
   if (phase_ == vk_phase::plan) return {};
-  kelp_tensor* t = tensor_at(net_, layer_->consts, i);
+  kelp_tensor* t = has_bias ? tensor_at(net_, layer_->consts, 1) : nullptr;
   if (!t) return {kelp_vk_slot_at(slot_).code_placeholder, kelp_vk_access::constant};
   if (t->ptr) return {device_tensor(*t), kelp_vk_access::constant};
   if (t->dtype != kelp_i32) fail(kelp_unsupported);
   const uint64_t count = element_count(*t);
-  if (count < static_cast<uint64_t>(wanted)) fail(kelp_bad_argument);
+  if (count < static_cast<uint64_t>(out().dims.c)) fail(kelp_bad_argument);
   const kelp_dims dims = {static_cast<int32_t>(count), 1, 1, 1, 1};
   return uploaded(*t, {host_data(*t, 4 * count), dims, 1, kelp_bias, kelp_i32});
 }

@@ -119,11 +119,11 @@ class vk_call {
 
   kelp_vk_binding reads(const kelp_tensor& t) { return activation(t, kelp_vk_access::read); }
   kelp_vk_binding writes(const kelp_tensor& t) { return activation(t, kelp_vk_access::write); }
-  // Constants are uploaded once. A vector's values become floats, divided by `divisor`, or
-  // stay codes where the shader wants those. A missing one gives the placeholder; one of
-  // fewer values than the shader reads is refused.
+  // Constants are uploaded once. A vector's values become floats, divided by `divisor`. A
+  // missing one gives the placeholder; one of fewer values than the shader reads is refused.
   kelp_vk_binding vector(uint32_t i, int32_t count, float divisor = 1);
-  kelp_vk_binding code_vector(uint32_t i, int32_t count);
+  // The bias of a quantised layer stays codes. Without one the second constant may be slopes.
+  kelp_vk_binding bias_codes(bool has_bias);
   // Weights are packed when the network is planned; those of 8 bits prepare the bias.
   enum class bias {
     none,
