@@ -32,6 +32,9 @@ uint32_t innerproduct(vk_call& call, bool is_quantised) {
   const kelp_dims w = call.constant(0).dims;
   const int32_t most = max_extent(call);
   const bool is_flat = in.dims.c > most || (out.dims.c > most && w.w == 1 && w.h == 1);
+  // A flat image has room for the weights of one place.
+  const bool has_places = w.w * w.h != 1;
+  if (is_flat && has_places && !is_quantised && call.uses_images()) return kelp_unsupported;
   vk_spec spec = {in.dims.w, in.dims.h, 1, 1, 1, 1, p.bias_term, p.activation, 0, 0};
   vk_words push = ranked_shape(in.dims) + ranked_shape(out.dims) + vk_words{out.dims.n};
   if (is_quantised) {

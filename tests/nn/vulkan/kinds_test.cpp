@@ -112,6 +112,8 @@ TEST_P(VulkanKinds, NormaliseMultiplyAndAdd) {
   Run<kelp_instancenorm_mad_params>(105, {{d, {4, 6}}, {d, {5, 3}}, {d, {1, 10}}},
                                     [](auto& p) { p.reserved8 = 1; });
   EXPECT_EQ(status_, kelp_bad_argument);
+  Run<kelp_instancenorm_mad_params>(105, {{d, {4, 6}}, {d, {5, 3}}, {{1, 1, 1, 3, 1}, {}}}, set);
+  EXPECT_EQ(status_, kelp_unsupported);
 }
 
 TEST_P(VulkanKinds, SampleByAGrid) {
@@ -191,6 +193,13 @@ TEST_P(VulkanKinds, RefuseWhatTheyWouldIgnore) {
     Run<kelp_concat_params>(kind_concat, {x, {other, {}}}, none);
     EXPECT_EQ(status_, kelp_bad_argument);
   }
+
+  // More channels than a volume's image is wide; a flat one has room for one place's weights.
+  Run<kelp_innerproduct_params>(
+      kind_innerproduct, {{{1, 5000, 1, 2, 1}, Counting(10000)}},
+      [](auto& p) { p.num_output = p.output_c = 1; },
+      {net_builder::floats(Counting(10000).data(), 10000, {1, 10000, 1, 1, 1}, kelp_weights)});
+  EXPECT_EQ(status_, GetParam() ? kelp_ok : kelp_unsupported);
 
   // Only processors run this kind: the network loads, but doesn't run.
   net_builder net(40, kelp_device_vulkan);
