@@ -10,6 +10,7 @@ struct VulkanDriver {
   uint32_t vendor = 0;
   uint32_t apiVersion = 0;
   uint32_t maxInvocations = 0;
+  uint32_t maxBuffer = 0;
   const char* hiddenExtension = nullptr;  // "": all of the device's
 
   int failingCall = 0;  // of all calls that return a result, from now on; 0: none fails

@@ -119,6 +119,7 @@ void Answer(tag_GetPhysicalDeviceProperties, VkPhysicalDevice device,
   if (d.vendor) properties->vendorID = d.vendor;
   if (d.apiVersion) properties->apiVersion = d.apiVersion;
   if (d.maxInvocations) properties->limits.maxComputeWorkGroupInvocations = d.maxInvocations;
+  if (d.maxBuffer) properties->limits.maxStorageBufferRange = d.maxBuffer;
 }
 
 VkResult Answer(tag_EnumerateDeviceExtensionProperties, VkPhysicalDevice device, const char* layer,

@@ -49,11 +49,13 @@ const kelp_vk_tensor& staging_of(kelp_net* net, kelp_ref op) {
   return *staging;
 }
 
-// The staging buffer is made with the operator, for the extents of then.
+// The staging buffer is made with the operator, for the extents of then and the largest element
+// type, as far as shaders reach.
 kelp_vk_tensor* provide_staging(vk_call& call, int offset, uint64_t words) {
   if (call.is(vk_phase::plan)) return nullptr;
   if (call.is(vk_phase::create)) {
-    kelp_vk_tensor* staging = kelp_vk_buffer_new(words, kelp_f32);
+    const uint64_t most = kelp_vk_environment().device.max_buffer / 4;
+    kelp_vk_tensor* staging = kelp_vk_buffer_new(std::min(words, most), kelp_f32);
     if (!staging) call.fail(kelp_no_interface);
     call.set_field(offset, staging);
   }

@@ -361,6 +361,16 @@ TEST_F(VulkanNetworks, RunOnOtherDevices) {
   Vulkan().hiddenExtension = "";
   Vulkan().maxInvocations = 128;
   run();
+  // Shaders don't reach the whole input.
+  const Floats input = Counting(wide);
+  Vulkan().maxBuffer = 4 * static_cast<uint32_t>(input.size()) - 1;
+  {
+    LoadedNet images(build(kelp_device_vulkan));
+    QelN_set_input_data(images.get(), 0, input.data());
+    EXPECT_EQ(QelN_forward(images.get(), nullptr), kelp_bad_argument);
+  }
+  Vulkan().vendor = 0x13B5;
+  EXPECT_EQ(LoadedNet(build(kelp_device_vulkan)).status(), kelp_no_interface);
 }
 
 TEST_F(VulkanNetworks, TakeManyChannels) {
