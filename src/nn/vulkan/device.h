@@ -15,7 +15,7 @@ struct kelp_vk_device {
   uint32_t max_group_count[3];
   uint32_t max_extent;     // of a 3-D image
   uint32_t max_buffer;     // bytes that a shader reaches
-  float timestamp_period;  // nanoseconds
+  float timestamp_period;  // nanoseconds; 0 when the queue writes no times
   // Versions of the extensions in use, 0 where the device has none.
   uint32_t float16_int8, storage_8bit, storage_16bit, integer_dot_product;
   uint32_t subgroup_size;

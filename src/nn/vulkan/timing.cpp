@@ -96,7 +96,8 @@ float real_value(const kelp_tensor& shape, const uint8_t* data, uint64_t i) {
 
 void kelp_vk_time_pipeline(kelp_vk_pipeline* pipeline, const std::string& name) {
   uint32_t& used = kelp_vk_slot_at(pipeline->slot).queries_used;
-  if (2 * used >= kelp_vk_query_count) return;
+  const bool writes_times = kelp_vk_environment().device.timestamp_period != 0;
+  if (!writes_times || 2 * used >= kelp_vk_query_count) return;
   pipeline->query = used++;
   pipeline->timed_name = name;
 }
@@ -122,6 +123,7 @@ std::vector<kelp_vk_timing> kelp_vk_close_timings() {
 float kelp_vk_time_dispatch(const kelp_vk_pipeline& pipeline, const kelp_vk_binding* bindings,
                             uint32_t binding_count, const uint32_t* push, uint32_t push_count) {
   const kelp_vk_cmd& cmd = kelp_vk_slot_at(pipeline.slot).cmd;
+  if (kelp_vk_environment().device.timestamp_period == 0) return -1;
   if (kelp_vk_begin_upload(pipeline.slot)) return -1;
   kelp_vk_record_barriers(cmd.uploads, pipeline.slot, bindings, binding_count);
   if (kelp_vk_end_upload_wait(pipeline.slot) || kelp_vk_begin_upload(pipeline.slot)) return -1;

@@ -7,7 +7,8 @@
 
 #include "nn/vulkan/recording.h"
 
-// From now on each run of the pipeline is measured; there is room for 999 in a network.
+// From now on each run of the pipeline is measured, if the device can; there is room for 999 in
+// a network.
 void kelp_vk_time_pipeline(kelp_vk_pipeline* pipeline, const std::string& name);
 
 // Adds the last run's time to the table, where the pipeline is measured.
@@ -20,7 +21,8 @@ struct kelp_vk_timing {
 // The table, largest first; empties it.
 std::vector<kelp_vk_timing> kelp_vk_close_timings();
 
-// Runs one dispatch alone. Returns microseconds, below 0 after a failure.
+// Runs one dispatch alone. Returns microseconds, below 0 after a failure and on devices that
+// write no times.
 float kelp_vk_time_dispatch(const kelp_vk_pipeline& pipeline, const kelp_vk_binding* bindings,
                             uint32_t binding_count, const uint32_t* push, uint32_t push_count);
 

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <utility>
 
 #include "net_builder.h"
 #include "nn/core/layers.h"
@@ -53,10 +54,15 @@ class VulkanTools : public testing::Test {
 TEST_F(VulkanTools, AddUpTimes) {
   kelp_vk_pipeline* pipeline = kelp_vk_get_pipeline(request_);
   ASSERT_TRUE(pipeline);
-  kelp_vk_profile_op(pipeline);  // isn't timed
-  EXPECT_TRUE(kelp_vk_close_timings().empty());
-  kelp_vk_time_pipeline(pipeline, "first");
   const uint32_t words[18] = {};
+  float& period = kelp_vk_environment().device.timestamp_period;
+  const float ownPeriod = std::exchange(period, 0.0f);  // as if its queue wrote no times
+  kelp_vk_time_pipeline(pipeline, "never");
+  kelp_vk_profile_op(pipeline);
+  EXPECT_TRUE(kelp_vk_close_timings().empty());
+  EXPECT_LT(kelp_vk_time_dispatch(*pipeline, bindings_, 2, words, 18), 0);
+  period = ownPeriod;
+  kelp_vk_time_pipeline(pipeline, "first");
   ASSERT_EQ(kelp_vk_begin_commands(1), VK_SUCCESS);
   kelp_vk_record_dispatch(*pipeline, bindings_, 2, words, 18);
   ASSERT_EQ(kelp_vk_end_commands(1), VK_SUCCESS);
