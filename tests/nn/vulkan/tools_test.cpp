@@ -103,14 +103,17 @@ TEST_F(VulkanTools, WriteTensors) {
   kelp_tensor shape = {};
   shape.dims = {1, 5, 1, 2, 1};
   shape.dtype = kelp_f32;
-  kelp_vk_dump_tensor(in_, shape, "values");
-  std::ifstream file("vulkan_dump/0_values.txt");
-  std::string line;
-  for (int i = 0; i < 10; ++i) {
-    std::getline(file, line);
-    EXPECT_EQ(line, std::to_string(i) + ".000000");
+  for (const int width : {2, 1}) {  // the image may be larger
+    shape.dims.w = width;
+    kelp_vk_dump_tensor(in_, shape, "values");
+    std::ifstream file("vulkan_dump/" + std::to_string(2 - width) + "_values.txt");
+    std::string line;
+    for (int i = 0; i < 10; i += 3 - width) {
+      std::getline(file, line);
+      EXPECT_EQ(line, std::to_string(i) + ".000000");
+    }
+    EXPECT_FALSE(std::getline(file, line));
   }
-  EXPECT_FALSE(std::getline(file, line));
   std::filesystem::current_path(before);
   std::filesystem::remove_all(folder);
 }
