@@ -222,6 +222,51 @@ constexpr auto make_types(std::index_sequence<row...>) {
 constexpr std::array<kelp_layer_type, kelp_kind_count> kelp_layer_types =
     make_types(std::make_index_sequence<std::size(rows)>());
 
+bool kelp_keeps_planes(kelp_net* net, kelp_ref ref) {
+  const auto* layer = object_at<kelp_layer>(net, ref);
+  const kelp_tensor *in = tensor_at(net, layer->inputs, 0),
+                    *out = tensor_at(net, layer->outputs, 0);
+  if (!in || !out) return true;
+  const kelp_dims &from = in->dims, &to = out->dims;
+  switch (type_of<kelp_layer_type>(net, ref)->kind) {
+    case kind_reshape:
+    case 27:  // transpose
+      return element_count(from) == element_count(to);
+    case 48:  // tile
+      return from.d > 0 && to.d % from.d == 0;
+    case 7:  // permute
+    case 8:  // flatten
+    case 14:
+    case 18:  // shufflechannel
+    case kind_upsample:
+    case 24:
+    case 28:  // depth_to_space
+    case 29:  // space_to_depth
+    case 31:
+    case 32:
+    case 33:  // resize_nearest_neighbor
+    case kind_instancenorm:
+    case 37:  // normalize
+    case 40:
+    case 41:  // unnormalize
+    case 43:  // tanh
+    case 44:  // clamp
+    case 45:
+    case 49:
+    case 52:  // hardswish
+    case 53:
+    case 55:
+    case 68:  // pad2
+    case 69:  // crop
+    case 86:
+    case 87:
+    case 132:
+      return from.d == to.d;
+    default:
+      return true;
+  }
+}
+
 const char* kelp_kind_name(uint32_t kind) {
   if (kind == kind_output) return "output";
   if (kind == kind_input) return "input";

@@ -31,5 +31,9 @@ extern const std::array<kelp_layer_type, kelp_kind_count> kelp_layer_types;
 // Registry code of a kind's layer type.
 uint32_t kelp_layer_code(uint32_t kind);
 
+// Whether a layer that moves or maps elements has a place for all of a volume's planes. Shape
+// rules leave the depth of many results as the network has it stored.
+bool kelp_keeps_planes(kelp_net* net, kelp_ref layer);
+
 // The kind's name: "convolution", or "kind24" where it has none.
 const char* kelp_kind_name(uint32_t kind);

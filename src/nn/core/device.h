@@ -68,6 +68,10 @@ struct kelp_back_end {
   // References in there are followed only after `objects` has accepted them.
   uint32_t (*check)(kelp_net* net, kelp_object_map& objects) = nullptr;
 
+  // Operators go by their results' extents and would drop planes that these don't name: shape
+  // inference then refuses such layers.
+  bool trusts_depth = false;
+
   // After each shape inference: 2 when a tensor outgrew its memory.
   uint32_t (*check_shapes)(kelp_net* net) = nullptr;
 

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "nn/core/arena.h"
+#include "nn/core/catalogue.h"
 #include "nn/core/device.h"
 
 namespace {
@@ -155,9 +156,14 @@ uint32_t kelp_net_own_workspace(kelp_net* net) {
 }
 
 uint32_t kelp_run_shape_rules(kelp_net* net) {
+  const kelp_back_end* device = kelp_find_back_end(net->device_key);
+  const bool needs_depth = device && device->trusts_depth;
   return for_each_layer(net, active_lists(net), [&](kelp_ref layer) -> uint32_t {
     const auto* type = type_of<kelp_layer_type>(net, layer);
-    return type->infer_shape ? type->infer_shape(net, layer) : uint32_t{kelp_ok};
+    if (const uint32_t status = type->infer_shape ? type->infer_shape(net, layer) : 0) {
+      return status;
+    }
+    return needs_depth && !kelp_keeps_planes(net, layer) ? kelp_bad_argument : kelp_ok;
   });
 }
 

@@ -43,6 +43,11 @@ struct kelp_dims {
 inline bool same_dims(const kelp_dims& a, const kelp_dims& b) {
   return a.n == b.n && a.c == b.c && a.h == b.h && a.w == b.w && a.d == b.d;
 }
+// Wraps where a constant's extents are senseless.
+inline int64_t element_count(const kelp_dims& d) {
+  return static_cast<int64_t>(uint64_t(d.n) * uint64_t(d.c) * uint64_t(d.h) * uint64_t(d.w) *
+                              uint64_t(d.d));
+}
 
 struct kelp_tensor {
   uint32_t role;

@@ -179,5 +179,6 @@ const kelp_back_end kelp_ocl_back_end = {
     .types = types,
     .place_workspace = place_workspace,
     .check = check,
+    .trusts_depth = true,
     .plan = kelp_ocl_plan,
 };

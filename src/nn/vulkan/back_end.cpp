@@ -215,6 +215,7 @@ const kelp_back_end kelp_vk_back_end = {
     .device_ops = &device_ops,
     .types = types,
     .check = check,
+    .trusts_depth = true,
     .check_shapes = kelp_vk_check_shapes,
     .plan = kelp_vk_plan,
 };

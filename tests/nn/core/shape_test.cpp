@@ -148,6 +148,38 @@ TEST(Shapes, FollowTheirRules) {
   }
 }
 
+// As new tensors have it, the results' depth is 1.
+TEST(Shapes, GpusNeedThePlanesOfVolumesNamed) {
+  const struct {
+    uint32_t kind;
+    Words words;
+  } layers[] = {{7, {}},                          // permute
+                {10, {{8, {0, 0, 0, 0, 0, 0}}}},  // reshape
+                {27, {{10, {0, 2, 3, 1}}}},       // transpose
+                {43, {}},                         // tanh
+                {48, {{13, {1, 1, 1, 2, 0}}}},    // tile
+                {69, {{8, {0, 0, 2, 2}}}}};       // crop
+  for (const auto& layer : layers) {
+    for (const uint32_t device : {kelp_device_cpu, kelp_device_opencl, kelp_device_vulkan}) {
+      for (const int32_t depth : {1, 3}) {
+        SCOPED_TRACE(testing::Message()
+                     << "kind " << layer.kind << " on device " << device << ", depth " << depth);
+        net_builder net(40, device);
+        kelp_net* raw = nullptr;
+        const auto out = net.add(layer.kind, {net.input({1, 2, 4, 4, 3})}, [&](layer_words words) {
+          raw = words.net();
+          for (const auto& [first, values] : layer.words) {
+            for (size_t i = 0; i < values.size(); ++i) words.set(first + int(i), values[i]);
+          }
+        });
+        net.at(out).dims.d = depth;
+        const bool names_all = depth == 3 || device == kelp_device_cpu;
+        EXPECT_EQ(kelp_run_shape_rules(raw), names_all ? kelp_ok : kelp_bad_argument);
+      }
+    }
+  }
+}
+
 TEST(Shapes, PoolingPadsReachTheLastWindow) {
   net_builder net;
   kelp_net* raw = nullptr;

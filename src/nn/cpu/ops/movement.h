@@ -14,11 +14,6 @@ inline axis_strides logical_strides(const kelp_tensor& t) {
   return {s.n, s.c, s.d, s.h, s.w};
 }
 inline axis_extents logical_extents(const kelp_dims& d) { return {d.n, d.c, d.d, d.h, d.w}; }
-// Wraps where a constant's extents are senseless.
-inline int64_t element_count(const kelp_dims& d) {
-  return static_cast<int64_t>(uint64_t(d.n) * uint64_t(d.c) * uint64_t(d.h) * uint64_t(d.w) *
-                              uint64_t(d.d));
-}
 
 // Copies `extents` elements of any type between two places; both move along each
 // axis by strides of their own.
