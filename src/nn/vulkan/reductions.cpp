@@ -120,16 +120,11 @@ uint32_t pooling(vk_call& call, bool is_quantised) {
                     .global = cells(out)});
 }
 
-int64_t count_of(const kelp_tensor& t) {
-  const kelp_dims& d = t.dims;
-  return int64_t{d.n} * d.c * d.h * d.w * d.d;
-}
-
 uint32_t scale(vk_call& call, bool is_quantised) {
   const auto& p = call.params<kelp_scale_params>();
   const kelp_tensor &in = call.in(), &out = call.out();
   const kelp_tensor& factors = call.constant(0);
-  if (count_of(factors) != out.dims.c) return kelp_unsupported;  // one for each element
+  if (element_count(factors.dims) != out.dims.c) return kelp_unsupported;  // one for each element
   const uint32_t offset = call.constant_count() > 1 ? 1 : 0;
   for (uint32_t i = 0; i < call.constant_count(); ++i) call.halve(i);
   // Quantised factors are whole numbers that count in fractions.
@@ -170,7 +165,8 @@ uint32_t vk_run_reduction(kelp_net* net, kelp_ref, kelp_ref layer) {
 uint32_t vk_clamp(vk_call& call) {
   const kelp_tensor &in = call.in(), &out = call.out();
   const uint32_t lower = call.constant_count() > 1 ? 1 : 0;
-  if (count_of(call.constant(0)) != out.dims.c || count_of(call.constant(lower)) != out.dims.c) {
+  if (element_count(call.constant(0).dims) != out.dims.c ||
+      element_count(call.constant(lower).dims) != out.dims.c) {
     return kelp_bad_argument;
   }
   return call.pass(
@@ -184,7 +180,8 @@ uint32_t vk_clamp(vk_call& call) {
 uint32_t vk_prelu(vk_call& call) {
   const kelp_tensor &in = call.in(), &out = call.out(), &slopes = call.constant(0);
   // A channel's slope, or one for all.
-  if (count_of(slopes) != out.dims.c && count_of(slopes) != 1) return kelp_bad_argument;
+  const int64_t count = element_count(slopes.dims);
+  if (count != out.dims.c && count != 1) return kelp_bad_argument;
   // Those of quantised layers count in parts of what positive values are multiplied by.
   const int32_t multiplier = call.params<kelp_prelu_params>().multiplier;
   const bool counts_parts = slopes.dtype == kelp_i32;
@@ -194,8 +191,7 @@ uint32_t vk_prelu(vk_call& call) {
        .bindings = {call.reads(in),
                     call.vector(0, 1, counts_parts ? static_cast<float>(multiplier) : 1.0f),
                     call.writes(out)},
-       .push = extents(out) +
-               vk_words{planes(out), out.dims.d, out.dims.c, int32_t{count_of(slopes) == 1}} +
+       .push = extents(out) + vk_words{planes(out), out.dims.d, out.dims.c, int32_t{count == 1}} +
                codes(in, out),
        .global = cells(out),
        .wanted = {32, 32, 32}});
