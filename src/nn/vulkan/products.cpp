@@ -67,8 +67,8 @@ uint32_t vk_matmul(vk_call& call) {
   if (p.mode != 0 || call.input_count() != 2) return kelp_unsupported;
   const kelp_tensor &a = call.in(0), &b = call.in(1), &out = call.out();
   const auto serves = [](int32_t extent, int32_t whole) { return extent == whole || extent == 1; };
-  if (a.dims.w != b.dims.h || a.dims.h != out.dims.h || b.dims.w != out.dims.w ||
-      !serves(a.dims.c, out.dims.c) || !serves(b.dims.c, out.dims.c) ||
+  if (a.dims.d != 1 || b.dims.d != 1 || a.dims.w != b.dims.h || a.dims.h != out.dims.h ||
+      b.dims.w != out.dims.w || !serves(a.dims.c, out.dims.c) || !serves(b.dims.c, out.dims.c) ||
       !serves(a.dims.n, out.dims.n) || !serves(b.dims.n, out.dims.n)) {
     return kelp_unsupported;
   }

@@ -189,6 +189,9 @@ TEST_P(VulkanKinds, RefuseWhatTheyWouldIgnore) {
   EXPECT_EQ(status_, kelp_unsupported);
   Run<kelp_scale_params>(25, {x}, none, {Vector(Counting(8)), Vector(Counting(8))});
   EXPECT_EQ(status_, kelp_unsupported);
+  const Input volume = {{1, 1, 2, 2, 2}, Counting(8)};
+  Run<kelp_matmul_params>(102, {volume, volume}, none);
+  EXPECT_EQ(status_, kelp_unsupported);
   for (const kelp_dims& other : {kelp_dims{1, 2, 3, 2, 1}, {1, 2, 2, 1, 1}, {1, 2, 2, 2, 2}}) {
     Run<kelp_concat_params>(kind_concat, {x, {other, {}}}, none);
     EXPECT_EQ(status_, kelp_bad_argument);
