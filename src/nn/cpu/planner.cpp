@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "nn/core/building.h"
+#include "nn/core/catalogue.h"
 #include "nn/cpu/capacity.h"
 #include "nn/cpu/environment.h"
 #include "nn/cpu/operators.h"

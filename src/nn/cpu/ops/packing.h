@@ -1,11 +1,7 @@
-// What packing layers do, by their mode: kind 66 packs a tensor, kind 67 unpacks one.
+// What packing and unpacking layers do, by their mode.
 #pragma once
 
 #include "nn/core/tensor.h"
-
-constexpr uint32_t kind_device_pack = 64;  // for other devices; the caller gets its result as it is
-constexpr uint32_t kind_pack = 66;
-constexpr uint32_t kind_unpack = 67;
 
 // To or from the integers of other devices.
 constexpr bool is_for_device(int32_t mode) { return mode == 0 || mode == 1 || mode == 5; }
