@@ -15,8 +15,8 @@
 namespace {
 
 // Layers of one name run the same kernels.
-std::string NameOf(const kelp_net* net, kelp_ref layer, uint32_t kind) {
-  if (kind != kind_convolution) return kelp_kind_name(kind);
+std::string NameOf(const kelp_net* net, kelp_ref layer, const kelp_layer_type& type) {
+  if (type.kind != kind_convolution) return type.name;
   const kelp_window_params& w = layer_params<kelp_conv_params>(net, layer).window;
   return (w.group > 1 ? "depthwise " : "convolution ") + std::to_string(w.kernel_h) + "x" +
          std::to_string(w.kernel_w) + " s" + std::to_string(w.stride_h) + " d" +
@@ -49,8 +49,8 @@ void Portrait(benchmark::State& state, bool images, uint32_t dtype) {
       const bool done = type_of<kelp_op_type>(net, op)->run(net, op, layer) == kelp_ok &&
                         ocl_runtime::get().finish();
       if (!done) return state.SkipWithError("a layer fails");
-      const uint32_t kind = type_of<kelp_layer_type>(net, layer)->kind;
-      state.counters[NameOf(net, layer, kind) + " ms"] +=
+      const auto* type = type_of<kelp_layer_type>(net, layer);
+      state.counters[NameOf(net, layer, *type) + " ms"] +=
           std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
               .count();
     }

@@ -20,7 +20,7 @@ constexpr uint32_t whole_workspace = 0xC0000000;
 }
 
 std::string name_of(kelp_net* net, kelp_ref layer) {
-  return kelp_kind_name(type_of<kelp_layer_type>(net, layer)->kind);
+  return type_of<kelp_layer_type>(net, layer)->name;
 }
 
 }  // namespace
@@ -84,7 +84,7 @@ net_builder::tensor net_builder::new_tensor(uint32_t dtype, uint32_t role) {
 }
 
 kelp_ref net_builder::new_layer(uint32_t kind, kelp_u32_array* list) {
-  const kelp_ref layer = check(kelp_object_create(net(), kelp_layer_code(kind)));
+  const kelp_ref layer = check(kelp_object_create(net(), kelp_layer_types.at(kind).code));
   kelp_u32_array_insert(net(), list, list->count, layer);
   return layer;
 }

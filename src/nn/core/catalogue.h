@@ -2,8 +2,11 @@
 #pragma once
 
 #include <array>
+#include <span>
 
 #include "nn/core/objects.h"
+
+struct kelp_type_row;
 
 constexpr int kelp_kind_count = 138;
 
@@ -127,15 +130,13 @@ enum kelp_kind : uint32_t {
   kind_scatter_elements = 137,
 };
 
-// By kind; kind 22 has no type and an object size of 0.
+// By kind; kind 22 has no type, and all of its row is 0.
 extern const std::array<kelp_layer_type, kelp_kind_count> kelp_layer_types;
 
-// Registry code of a kind's layer type.
-uint32_t kelp_layer_code(uint32_t kind);
+// The same by ascending code, for the registry, with the bare layer's type. The first row is
+// empty: code 0 names no type.
+std::span<const kelp_type_row> kelp_layer_rows();
 
 // Whether a layer that moves or maps elements has a place for all of a volume's planes. Shape
 // rules leave the depth of many results as the network has it stored.
 bool kelp_keeps_planes(kelp_net* net, kelp_ref layer);
-
-// The kind's name: "convolution", or "kind31" where it has none.
-const char* kelp_kind_name(uint32_t kind);

@@ -14,9 +14,11 @@ constexpr kelp_type_word kelp_stored_type = 0x80000000;
 // the slot had returned 0.
 struct kelp_layer_type {
   uint32_t object_size;
-  uint32_t kind;
-  void (*ctor)(kelp_net* net, void* object);
-  uint32_t (*infer_shape)(kelp_net* net, kelp_ref layer);
+  uint32_t kind = 0;
+  uint32_t code = 0;
+  const char* name = nullptr;
+  void (*ctor)(kelp_net* net, void* object) = nullptr;
+  uint32_t (*infer_shape)(kelp_net* net, kelp_ref layer) = nullptr;
   // For whoever builds networks: the output's elements are the input's, one for one.
   bool maps_elements = false;
 };

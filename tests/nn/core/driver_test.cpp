@@ -75,7 +75,7 @@ TEST(Subgraph, ListsWhatTheOutputsNeed) {
   net->work_size = 1024;
 
   const auto add = [&](uint32_t kind, kelp_u32_array* list, std::vector<kelp_ref> inputs) {
-    const kelp_ref layer = kelp_object_create(net, kelp_layer_code(kind));
+    const kelp_ref layer = kelp_object_create(net, kelp_layer_types[kind].code);
     const kelp_ref result = kelp_tensor_create(net);
     object_at<kelp_tensor>(net, result)->producer = layer;
     auto* record = object_at<kelp_layer>(net, layer);
