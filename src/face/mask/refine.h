@@ -10,8 +10,24 @@
 [[nodiscard]] int GuidedFilter_U8(const uint8_t* I, const uint8_t* p, uint8_t* q, int64_t pitch,
                                   int64_t w, int64_t h, int64_t r, float eps);
 
-// The mean of the window around each pixel, edges repeated, toward zero. dst may be src.
-// Below its first row the 8-bit form may give one less. The 32-bit form has no padding.
-// Both return 0, or 4 with dst untouched.
-[[nodiscard]] int BoxMean_U8(const uint8_t* src, int pitch, int w, int h, uint8_t* dst, int r);
-[[nodiscard]] int BoxMean_I32(const int32_t* src, int w, int h, int32_t* dst, int r);
+// The mean of a (2r + 1) x (2r + 1) window from its sum, toward zero.
+class WindowMean {
+ public:
+  explicit WindowMean(int r)
+      : pixels_((2 * r + 1) * (2 * r + 1)),
+        byteShare_((1 << 20) / pixels_),
+        share_(1.0 / pixels_) {}
+
+  // Vector code, unlike a division of integers, and as exact: half a unit more keeps whole
+  // quotients from falling short.
+  int operator()(int sum) const {
+    return static_cast<int>((sum + (sum < 0 ? -0.5 : 0.5)) * share_);
+  }
+  // Of bytes, around a pixel of row y. Below the first row it may be one less.
+  int OfBytes(int sum, int y) const { return y == 0 ? sum / pixels_ : (sum * byteShare_) >> 20; }
+
+ private:
+  int pixels_;
+  int byteShare_;
+  double share_;
+};

@@ -175,6 +175,14 @@ inline uint8_t InterpolateQ8(const uint8_t* plane, int64_t line, int64_t x, int6
                               16);
 }
 
+// Box means (box_means.cpp)
+
+// The mean of the window around each pixel, edges repeated, toward zero, as the refinement of
+// masks takes it. dst may be src. Below its first row the 8-bit form may give one less. The
+// 32-bit form has no padding. Both return 0, or 4 with dst untouched.
+[[nodiscard]] int BoxMean_U8(const uint8_t* src, int pitch, int w, int h, uint8_t* dst, int r);
+[[nodiscard]] int BoxMean_I32(const int32_t* src, int w, int h, int32_t* dst, int r);
+
 // Comparing what networks give (blob_compare.cpp)
 
 // Whether at most maxUlps floats lie between a and b; 0 or, at the
