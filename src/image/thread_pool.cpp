@@ -1,7 +1,6 @@
 #include "image/thread_pool.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <condition_variable>
 #include <cstdio>
@@ -97,6 +96,20 @@ void RestoreCores(TaskPool* pool) {
   pool->forcedCores = 0;
 }
 
+struct SgemmBandTask {
+  const float* A;
+  const float* B;
+  float* D;
+  int rows;
+  int K;
+  int N;
+};
+
+void SgemmBandTaskRun(void* argument) {
+  const auto* band = static_cast<const SgemmBandTask*>(argument);
+  static_cast<void>(SgemmBand(band->D, band->A, band->B, band->rows, band->K, band->N));
+}
+
 }  // namespace
 
 TaskPool* Pool_Create(uint32_t nThreads) {
@@ -171,33 +184,22 @@ TaskExecutor* Exec_Create(TaskPool* pool) {
   return new (executor) TaskExecutor{used};
 }
 
-void Exec_ForEach(TaskExecutor* executor, int count, FunctionRef<void(int)> item) {
-  struct Work {
-    FunctionRef<void(int)> item;
-    int count;
-    std::atomic<int> next = 0;
-  } work{item, count};
-  const auto takeItems = [](void* argument) {
-    auto* shared = static_cast<Work*>(argument);
-    for (int i = shared->next++; i < shared->count; i = shared->next++) shared->item(i);
-  };
-  const int helpers = executor ? std::min(count - 1, executor->pool->threadCount) : 0;
-  int ids[kMaxThreads];
-  for (int i = 0; i < helpers; ++i) ids[i] = Pool_Post(executor->pool, takeItems, &work);
-  takeItems(&work);
-  for (int i = 0; i < helpers; ++i) {
-    if (ids[i] >= 0) Pool_Wait(executor->pool, ids[i]);  // others may have filled the queue
-  }
-}
-
 int Exec_Sgemm(TaskExecutor* executor, const float* A, const float* B, float* D, int M, int K,
                int N) {
   if (!A || !B || !D) return -1;
-  const int bands = executor->pool->threadCount;
-  Exec_ForEach(executor, bands, [&](int i) {
-    const int64_t top = int64_t{M} * i / bands, bottom = int64_t{M} * (i + 1) / bands;
-    (void)SgemmBand(D + top * N, A + top * K, B, static_cast<int>(bottom - top), K, N);
-  });
+  const int count = executor->pool->threadCount;
+  SgemmBandTask bands[kMaxThreads];
+  int ids[kMaxThreads];
+  for (int i = 0; i < count; ++i) {
+    const int64_t top = int64_t{M} * i / count;
+    const int64_t bottom = int64_t{M} * (i + 1) / count;
+    bands[i] = {A + top * K, B, D + top * N, static_cast<int>(bottom - top), K, N};
+    ids[i] = Pool_Post(executor->pool, SgemmBandTaskRun, &bands[i]);
+    if (ids[i] < 0) SgemmBandTaskRun(&bands[i]);  // others have filled the queue
+  }
+  for (int i = 0; i < count; ++i) {
+    if (ids[i] >= 0) Pool_Wait(executor->pool, ids[i]);
+  }
   return 0;
 }
 

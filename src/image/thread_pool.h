@@ -4,8 +4,6 @@
 
 #include <cstdint>
 
-#include "platform/function_ref.h"
-
 struct TaskPool;
 
 // Starts min(nThreads, configured processors, 16) threads; 0 means one for each
@@ -31,10 +29,6 @@ struct TaskExecutor;
 // Makes an executor on the given pool, or on one of its own when null, and
 // switches on the processors that the phone keeps offline. Null on failure.
 TaskExecutor* Exec_Create(TaskPool* pool);
-
-// Runs item(i) for every i below count, on the caller's thread and the executor's, and
-// returns when all are done. Null: on the caller's alone. Items may not use the executor.
-void Exec_ForEach(TaskExecutor* executor, int count, FunctionRef<void(int)> item);
 
 // D = A B, for dense row-major matrices: A is M x K, B is K x N, D is M x N. Each
 // element adds up in order of k with fused multiply-adds. Returns 0, or -1 when a

@@ -54,10 +54,11 @@ void RunParticipants(int count, FunctionRef<void(int)> participant) {
   }
 }
 
-int ForEachItem(int count, FunctionRef<int(int)> item) {
+int ForEachItem(int count, FunctionRef<int(int)> item, int maxThreads) {
   std::atomic<int> next{0};
   std::atomic<int64_t> firstFailure{INT64_MAX};  // item << 32 | code: the lowest item wins
-  RunParticipants(std::min(count, WorkerCount()), [&](int) {
+  const int threads = std::min(count, WorkerCount());
+  RunParticipants(maxThreads < 1 ? threads : std::min(threads, maxThreads), [&](int) {
     for (int i = next++; i < count; i = next++) {
       const int code = item(i);
       if (code == 0) continue;

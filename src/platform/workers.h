@@ -40,8 +40,9 @@ void FailThreadsForTest(bool fail);
 void RunParticipants(int count, FunctionRef<void(int)> participant);
 
 // Runs item(i) for every i below count, spread over the workers. Returns the
-// result of the lowest item that failed, or 0. All items run in any case.
-[[nodiscard]] int ForEachItem(int count, FunctionRef<int(int)> item);
+// result of the lowest item that failed, or 0. All items run in any case. At most maxThreads
+// threads work; below 1 there is no limit.
+[[nodiscard]] int ForEachItem(int count, FunctionRef<int(int)> item, int maxThreads = 0);
 
 // One task beside the caller's own work.
 class SideTask {

@@ -7,10 +7,11 @@
 #include "face/mask/refine.h"
 #include "image/resize.h"
 #include "platform/memory.h"
+#include "platform/system.h"
+#include "platform/workers.h"
 
 struct QFMS_HANDLE {
-  TaskPool* pool;  // null until there are several faces: one is done before threads have started
-  TaskExecutor* executor;
+  int threads;  // segment faces side by side: one for each processor that was online
 };
 
 namespace {
@@ -40,29 +41,20 @@ int MakeGuide(const Image& picture, const Image& mask, const Rect& area, uint8_t
   return 0;
 }
 
-// A thread for each face but one, which is the caller's. Without threads it does them all.
-void StartThreads(QFMS_HANDLE* handle, int64_t faces) {
-  if (handle->pool || faces < 2) return;
-  handle->pool = Pool_Create(static_cast<uint32_t>(std::min<int64_t>(faces, kFacesAtOnce) - 1));
-  if (handle->pool) handle->executor = Exec_Create(handle->pool);
-}
-
 // Segments the faces side by side and puts their masks in place one after the other, up to the
 // first that fails.
-int SegmentFaces(TaskExecutor* executor, const Image& picture, const QFMS_FACES& faces,
+int SegmentFaces(const QFMS_HANDLE& handle, const Image& picture, const QFMS_FACES& faces,
                  Image* mask) {
   for (int64_t first = 0; first < faces.count; first += kFacesAtOnce) {
     const int count = static_cast<int>(std::min<int64_t>(faces.count - first, kFacesAtOnce));
     FaceMask found[kFacesAtOnce];
-    int codes[kFacesAtOnce];
-    Exec_ForEach(executor, count, [&](int i) {
-      codes[i] = SegmentRegion(nullptr, &faces.rects[first + i], faces.orientations[first + i],
-                               picture, *mask, &found[i]);
-    });
-    for (int i = 0; i < count; ++i) {
-      QHDR_TRY(codes[i]);
-      Unite(&found[i], mask);
-    }
+    const auto segment = [&](int i) {
+      return SegmentRegion(nullptr, &faces.rects[first + i], faces.orientations[first + i], picture,
+                           *mask, &found[i]);
+    };
+    const int code = ForEachItem(count, segment, handle.threads);
+    for (int i = 0; i < count && found[i].pixels->block; ++i) Unite(&found[i], mask);
+    QHDR_TRY(code);
   }
   return QHDR_OK;
 }
@@ -76,16 +68,11 @@ bool IsUsable(const Image* image, uint32_t format) {
 int QFMS_Create(QFMS_HANDLE** out) {
   *out = static_cast<QFMS_HANDLE*>(MMemAlloc(nullptr, sizeof(QFMS_HANDLE)));
   if (!*out) return QHDR_ERR_NO_MEMORY;
-  **out = {};
+  **out = {OnlineProcessors()};
   return QHDR_OK;
 }
 
-void QFMS_Destroy(QFMS_HANDLE* handle) {
-  if (!handle) return;
-  Exec_Destroy(handle->pool, handle->executor);
-  Pool_Destroy(handle->pool);
-  MMemFree(nullptr, handle);
-}
+void QFMS_Destroy(QFMS_HANDLE* handle) { MMemFree(nullptr, handle); }
 
 int QFMS_FaceMaskExtract(QFMS_HANDLE* handle, const Image* picture, const QFMS_FACES* faces,
                          Image* mask) {
@@ -94,12 +81,8 @@ int QFMS_FaceMaskExtract(QFMS_HANDLE* handle, const Image* picture, const QFMS_F
   }
   FMSK_IMAGE view = QFMS_TransQVLToInterImg(mask);
   QHDR_TRY(qelfmsk_ImgSet(&view, 0));
-  if (faces) {
-    StartThreads(handle, faces->count);
-    QHDR_TRY(SegmentFaces(handle->executor, *picture, *faces, mask));
-  } else {
-    QHDR_TRY(GetDealImg(handle->executor, nullptr, 0, picture, mask));
-  }
+  QHDR_TRY(faces ? SegmentFaces(*handle, *picture, *faces, mask)
+                 : GetDealImg(nullptr, nullptr, 0, picture, mask));
 
   // The filter leaves zeros as they are unless there is content near them.
   const int radius = std::clamp((mask->width + mask->height) / 80, 4, 24);

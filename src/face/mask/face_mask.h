@@ -7,8 +7,7 @@
 
 #include "image/image.h"
 
-// Owns the threads that segment several faces side by side, and nothing of a picture. Serves
-// one extraction at a time.
+// Knows how many threads may segment faces side by side, and nothing of a picture.
 struct QFMS_HANDLE;
 
 // All arrays are the caller's and have `count` entries.
