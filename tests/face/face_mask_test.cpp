@@ -253,10 +253,10 @@ TEST(GetDealImg, CoversTheFaceAndItsSurroundings) {
 // sees at the top left must come back to where it was.
 TEST(GetDealImg, TurnsFacesUprightAndBack) {
   constexpr int kTopLeft = 10, kTopRight = 11, kBottomLeft = 12, kBottomRight = 13;
-  const std::pair<int, int> corners[] = {
+  const std::pair<int64_t, int> corners[] = {
       {0, kTopLeft},       {44, kTopLeft},      {45, kBottomLeft}, {134, kBottomLeft},
       {135, kBottomRight}, {224, kBottomRight}, {225, kTopRight},  {314, kTopRight},
-      {315, kTopLeft},     {360, kTopLeft},     {-90, kTopLeft}};
+      {315, kTopLeft},     {360, kTopLeft},     {-90, kTopLeft},   {INT64_MAX, kTopLeft}};
   const auto corner = [](int x, int y) { return kTopLeft + (x >= 50) + 2 * (y >= 50); };
   TestImage picture(100, 100, QVL_PAF_BGR24), mask(100, 100, QVL_PAF_GRAY);
   picture.Fill([&](int, int x, int y) { return corner(x / 3, y); });

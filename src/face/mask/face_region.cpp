@@ -51,7 +51,7 @@ int FindRegion(const Rect& face, int64_t orientation, const Image& picture, cons
   if (across < 1e-6 || down < 1e-6) return kMaskErrArgument;
 
   const float scale = kShorterSide / std::min(width * across, height * down);
-  region->quarters = static_cast<int>((std::max<int64_t>(orientation, 0) + 45) % 360 / 90);
+  region->quarters = static_cast<int>((std::max<int64_t>(orientation, 0) % 360 + 45) / 90 % 4);
   region->scaledWidth = static_cast<int>(width * scale);
   region->scaledHeight = static_cast<int>(height * scale);
   if (region->scaledWidth < 2 || region->scaledHeight < 2) return kMaskErrArgument;
