@@ -13,10 +13,11 @@
 // The mean of a (2r + 1) x (2r + 1) window from its sum, toward zero.
 class WindowMean {
  public:
-  explicit WindowMean(int r)
-      : pixels_((2 * r + 1) * (2 * r + 1)),
-        byteShare_((1 << 20) / pixels_),
-        share_(1.0 / pixels_) {}
+  explicit WindowMean(int r) {
+    const int pixels = (2 * r + 1) * (2 * r + 1);
+    byteShare_ = (1 << 20) / pixels;
+    share_ = 1.0 / pixels;
+  }
 
   // Vector code, unlike a division of integers, and as exact: half a unit more keeps whole
   // quotients from falling short.
@@ -24,10 +25,9 @@ class WindowMean {
     return static_cast<int>((sum + (sum < 0 ? -0.5 : 0.5)) * share_);
   }
   // Of bytes, around a pixel of row y. Below the first row it may be one less.
-  int OfBytes(int sum, int y) const { return y == 0 ? sum / pixels_ : (sum * byteShare_) >> 20; }
+  int OfBytes(int sum, int y) const { return y == 0 ? (*this)(sum) : (sum * byteShare_) >> 20; }
 
  private:
-  int pixels_;
   int byteShare_;
   double share_;
 };
