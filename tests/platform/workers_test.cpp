@@ -58,6 +58,10 @@ TEST(Workers, TheCallerDoesAllWithoutThreads) {
   task.Start([&] { return run(); });
   EXPECT_EQ(task.Join(), 10);
   FailThreadsForTest(false);
+  EXPECT_EQ(ForEachItem(
+                9, [&](int) { return run(), 0; }, 1),
+            0);
+  EXPECT_EQ(ran, 19);
 }
 
 }  // namespace
