@@ -93,6 +93,13 @@ net_builder::constant Vector(const Floats& values) {
                              {static_cast<int>(values.size()), 1, 1, 1, 1}, kelp_bias);
 }
 
+net_builder::constant Weights(const kelp_dims& dims) {
+  const Floats values = Noise(dims, 0, 7);
+  constexpr uint32_t of_volumes = 20;
+  return net_builder::floats(values.data(), values.size(), dims,
+                             dims.d > 1 ? of_volumes : kelp_weights);
+}
+
 // Kinds that only some devices have, and operators that larger layers get.
 std::vector<LayerCase> MoreLayers() {
   constexpr kelp_dims odd = {2, 5, 5, 7, 1};
@@ -115,6 +122,17 @@ std::vector<LayerCase> MoreLayers() {
       convolution("a part of a tile", {1, 32, 5, 7, 1},
                   {.out_channels = 32, .kernel_h = 3, .kernel_w = 3}),
       convolution("one window", odd, {.out_channels = 5, .kernel_h = 5, .kernel_w = 7, .group = 5}),
+      convolution("one window of one tap", {2, 5, 1, 1, 1}, {.out_channels = 5, .group = 5}),
+      SimpleCase("volume, mirrored border", 57, {{1, 5, 4, 5, 3}},
+                 With<kelp_conv3d_params>([](auto& p) {
+                   p.num_output = 3;
+                   p.kernel_d = p.kernel_h = p.kernel_w = 3;
+                   p.stride_d = p.dilation_d = 1;
+                   p.pad_top = p.pad_left = p.pad_front = 1;
+                   p.pad_bottom = p.pad_right = p.pad_back = 1;
+                   p.pad_type = 2;
+                 }),
+                 {Weights({3, 5, 3, 3, 3})}),
       SimpleCase("three summands", kind_eltwise, {odd, odd, odd},
                  With<kelp_eltwise_params>([](auto& p) { p.activation = 1; })),
       SimpleCase("channels in turn", 40, {odd, odd}),
@@ -265,6 +283,29 @@ float Normalised(const Values& x, At at, int first, int channels) {
                             std::sqrt(squares / count - mean * mean + 1e-3));
 }
 
+// Adds up 3 x 3 elements, with a border of one of them around.
+GpuLayer DepthwiseSum(const char* name, int pad_type,
+                      std::function<int(int place, int size)> inside) {
+  constexpr kelp_dims dims = {2, 6, 5, 7, 1};
+  const Floats ones(6 * 9, 1);
+  return {
+      SimpleCase(name, kind_convolution, {dims}, With<kelp_conv_params>([=](auto& p) {
+                   auto& w = p.window;
+                   w.group = w.num_output = 6;
+                   w.kernel_h = w.kernel_w = 3;
+                   w.pad_top = w.pad_left = w.pad_bottom = w.pad_right = 1;
+                   w.pad_type = pad_type;
+                 }),
+                 {net_builder::floats(ones.data(), ones.size(), {6, 1, 3, 3, 1}, kelp_weights)}),
+      [=](auto& in, At at) {
+        float sum = 0;
+        for (int i = 0; i < 9; ++i) {
+          sum += in[0](at.n, at.c, inside(at.h + i / 3 - 1, 5), inside(at.w + i % 3 - 1, 7));
+        }
+        return sum;
+      }};
+}
+
 std::vector<GpuLayer> GpuLayers() {
   constexpr kelp_dims odd = {2, 6, 5, 7, 1}, even = {2, 4, 4, 8, 1}, one = {1, 3, 5, 6, 1};
   const auto x = [](const std::vector<Values>& in, At at) { return in[0](at.n, at.c, at.h, at.w); };
@@ -272,6 +313,12 @@ std::vector<GpuLayer> GpuLayers() {
     return in[1](at.n, at.c, at.h, at.w);
   };
   return {
+      DepthwiseSum("mirrored border", 1,
+                   [](int place, int size) {
+                     return place < 0 ? -place : place < size ? place : 2 * size - 2 - place;
+                   }),
+      DepthwiseSum("border that goes on", 3,
+                   [](int place, int size) { return std::clamp(place, 0, size - 1); }),
       {SimpleCase("softplus", 49, {odd}),
        [=](auto& in, At at) { return std::log1p(std::exp(x(in, at))); }},
       {SimpleCase("gelu", 132, {odd}),

@@ -31,21 +31,13 @@ bool source_suffices(const kelp_window_params& w, bool pads_inside, const kelp_d
 struct convolution : ocl_convolution_record {
   auto kernels() { return std::array{&padding.kernel, &main}; }
 
-  // One window covers the whole padded input.
-  bool is_full_depthwise(const kelp_window_params& w, ocl_call& call) const {
-    const kelp_dims &in = call.input().dims, &out = call.output().dims;
-    return depthwise != 1 && w.group == in.c && w.group == out.c &&
-           w.pad_left + in.w + w.pad_right == w.kernel_w &&
-           w.pad_top + in.h + w.pad_bottom == w.kernel_h;
-  }
-
   uint32_t create(ocl_call& call) {
     const kelp_window_params& w = call.params<kelp_conv_params>().window;
     if (padding.used) {
       const ocl_kernel_name name = padding_kernel_name("padding", w.pad_type);
       if (const uint32_t status = call.find_kernel(&padding.kernel, name)) return status;
     }
-    if (!is_full_depthwise(w, call)) {
+    if (depthwise == 1 || !has_one_window(w, call.input().dims, call.output().dims)) {
       return call.find_kernel(&main, main_kernel_name(w, depthwise));
     }
     if (const uint32_t status = spread_weights(&call.constant())) return status;

@@ -18,6 +18,14 @@ class ocl_kernel_name {
   char text_[128];
 };
 
+// Whether one window of a depthwise layer covers the whole padded input. Without a kernel that
+// has the pads inside, "depthwise_full_conv" serves the layer then, and takes the taps of each
+// channel as a plane.
+inline bool has_one_window(const kelp_window_params& w, const kelp_dims& in, const kelp_dims& out) {
+  return w.group == in.c && w.group == out.c && w.pad_left + in.w + w.pad_right == w.kernel_w &&
+         w.pad_top + in.h + w.pad_bottom == w.kernel_h;
+}
+
 // Depthwise kernels that have the pads inside.
 inline ocl_kernel_name depthwise_kernel_name(const kelp_window_params& w) {
   return ocl_kernel_name("depthwise_conv_k%dx%d_s%dx%d_d%dx%d_p%dx%dx%dx%d", w.kernel_h, w.kernel_w,
