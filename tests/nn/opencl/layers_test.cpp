@@ -133,6 +133,9 @@ std::vector<LayerCase> MoreLayers() {
                    p.pad_type = 2;
                  }),
                  {Weights({3, 5, 3, 3, 3})}),
+      SimpleCase("product of a column", kind_innerproduct, {{2, 1, 5, 1, 1}},
+                 With<kelp_innerproduct_params>([](auto& p) { p.num_output = p.output_c = 6; }),
+                 {Weights({6, 5, 1, 1, 1})}),
       SimpleCase("three summands", kind_eltwise, {odd, odd, odd},
                  With<kelp_eltwise_params>([](auto& p) { p.activation = 1; })),
       SimpleCase("channels in turn", 40, {odd, odd}),
