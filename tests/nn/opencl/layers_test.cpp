@@ -566,18 +566,21 @@ TEST_P(OclLayers, DeconvolutionLeavesOutItsBorder) {
 }
 
 TEST_P(OclLayers, JoinedColumnsAreActivatedOnce) {
+  constexpr int rows = 2, columns = 18;
   net_builder net(40, kelp_device_opencl);
   std::vector<net_builder::tensor> parts;
   std::vector<Floats> inputs;
-  Floats expected;
+  Floats expected(rows * columns);
+  int first = 0;
   for (const int width : {6, 5, 7}) {
-    parts.push_back(net.input({1, 1, 1, width, 1}));
+    parts.push_back(net.input({1, 1, rows, width, 1}));
     inputs.emplace_back();
-    for (int i = 0; i < width; ++i) {
-      const float value = static_cast<float>(expected.size() % 3) - 1;
+    for (int i = 0; i < rows * width; ++i) {
+      const float value = static_cast<float>((first + i) % 5) - 2;
       inputs.back().push_back(value);
-      expected.push_back(value < 0 ? value / 2 : value);
+      expected[i / width * columns + first + i % width] = value < 0 ? value / 2 : value;
     }
+    first += width;
   }
   net.output(net.add(kind_concat, parts, With<kelp_concat_params>([](auto& p) {
                        p.axis = 3;
