@@ -730,6 +730,29 @@ TEST_P(OclLayers, LstmRemembers) {
   ExpectAlike(expected, RunNet(&net, {Noise({1, 1, steps, width, 1}, 0, 4)}), 1e-5f);
 }
 
+// Halves hold neither the transforms of large values nor those of small ones as they are.
+TEST_P(OclLayers, TransformedTilesKeepTheirRange) {
+  constexpr kelp_dims dims = {1, 32, 6, 9, 1}, weight_dims = {32, 32, 3, 3, 1};
+  const ConvolutionSetup setup = {
+      .out_channels = 32, .kernel_h = 3, .kernel_w = 3, .pads = {1, 1, 1, 1}};
+  for (const float factor : {1.0f / 256, 1.0f, 1000.0f}) {
+    SCOPED_TRACE(factor);
+    Floats input = Noise(dims, 0, 1), weights = Noise(weight_dims, 0, 2);
+    for (float& value : input) value *= factor;
+    for (float& value : weights) value /= 16 * factor;
+    std::vector<Floats> results;
+    for (const uint32_t device : {kelp_device_cpu, kelp_device_opencl}) {
+      net_builder net(40, device);
+      const auto in = net.input(dims, device == kelp_device_cpu ? kelp_f32 : kelp_f16);
+      net.output(AddConvolution(net, in, setup, weights, {}));
+      LoadedNet loaded(net.build());
+      QelN_set_input_type(loaded.get(), 0, kelp_f32);
+      results.push_back(loaded.Run({input})[0]);
+    }
+    ExpectAlike(results[0], results[1], 1e-2f);
+  }
+}
+
 INSTANTIATE_ON_GPUS(OclLayers);
 
 }  // namespace
