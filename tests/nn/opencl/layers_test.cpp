@@ -730,6 +730,14 @@ TEST_P(OclLayers, LstmRemembers) {
   ExpectAlike(expected, RunNet(&net, {Noise({1, 1, steps, width, 1}, 0, 4)}), 1e-5f);
 }
 
+TEST_P(OclLayers, NotANumberStays) {
+  net_builder net(40, kelp_device_opencl);
+  net.output(net.add(kind_relu, {net.input({1, 1, 1, 2, 1})}));
+  const Floats result = RunNet(&net, {{NAN, -1}});
+  EXPECT_TRUE(std::isnan(result[0]));
+  EXPECT_EQ(result[1], 0);
+}
+
 // Halves hold neither the transforms of large values nor those of small ones as they are.
 TEST_P(OclLayers, TransformedTilesKeepTheirRange) {
   constexpr kelp_dims dims = {1, 32, 6, 9, 1}, weight_dims = {32, 32, 3, 3, 1};
