@@ -11,6 +11,7 @@ struct ConvolutionSetup {
   int kernel_h = 1, kernel_w = 1, stride = 1, dilation = 1, group = 1;
   int pads[4] = {0, 0, 0, 0};  // top, left, bottom, right
   int activation = 0;
+  int pad_mode = 0;  // 1: pads that keep the size, but for the stride
 };
 
 inline net_builder::tensor AddConvolution(net_builder& net, net_builder::tensor in,
@@ -29,6 +30,7 @@ inline net_builder::tensor AddConvolution(net_builder& net, net_builder::tensor 
   return net.add(
       kind_convolution, {in},
       [&](layer_words words) {
+        words.set(9, s.pad_mode);
         words.set(12,
                   {s.group, s.out_channels, s.kernel_h, s.kernel_w, s.stride, s.stride, s.dilation,
                    s.dilation, s.pads[0], s.pads[1], s.pads[2], s.pads[3], !bias.empty()});

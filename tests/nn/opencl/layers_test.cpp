@@ -123,6 +123,23 @@ std::vector<LayerCase> MoreLayers() {
                   {.out_channels = 32, .kernel_h = 3, .kernel_w = 3}),
       convolution("one window", odd, {.out_channels = 5, .kernel_h = 5, .kernel_w = 7, .group = 5}),
       convolution("one window of one tap", {2, 5, 1, 1, 1}, {.out_channels = 5, .group = 5}),
+      convolution("same size by 2", {1, 5, 8, 8, 1},
+                  {.out_channels = 6, .kernel_h = 3, .kernel_w = 3, .stride = 2, .pad_mode = 1}),
+      convolution("depthwise, same size by 2", {1, 5, 8, 8, 1},
+                  {.out_channels = 5,
+                   .kernel_h = 3,
+                   .kernel_w = 3,
+                   .stride = 2,
+                   .group = 5,
+                   .pad_mode = 1}),
+      SimpleCase("deconvolution, same size by 2", kind_deconvolution, {{1, 5, 8, 8, 1}},
+                 With<kelp_deconv_params>([](auto& p) {
+                   p.window.num_output = 3;
+                   p.window.kernel_h = p.window.kernel_w = 3;
+                   p.window.stride_h = p.window.stride_w = 2;
+                   p.window.pad_mode = kelp_same_size;
+                 }),
+                 {Weights({3, 5, 3, 3, 1})}),
       SimpleCase("volume, mirrored border", 57, {{1, 5, 4, 5, 3}},
                  With<kelp_conv3d_params>([](auto& p) {
                    p.num_output = 3;
@@ -219,6 +236,9 @@ TEST_P(OclLayers, FollowTheirInputs) {
       {"mean with pads", {2, 5, 8, 9, 1}, {1, 5, 7, 6, 1}},
       {"transformed tiles", {2, 32, 8, 9, 1}, {1, 32, 5, 4, 1}},
       {"large shares", {2, 5, 5, 7, 1}, {2, 4, 5, 7, 1}},
+      {"same size by 2", {1, 5, 8, 8, 1}, {1, 5, 7, 5, 1}},
+      {"depthwise, same size by 2", {1, 5, 8, 8, 1}, {1, 5, 7, 5, 1}},
+      {"deconvolution, same size by 2", {1, 5, 8, 8, 1}, {1, 5, 7, 5, 1}},
       {"3 x 3", {1, 5, 5, 7, 1}, {1, 4, 5, 7, 1}, kelp_bad_argument},
       {"inner product", {1, 5, 5, 7, 1}, {1, 5, 4, 7, 1}, kelp_bad_argument},
       {"crop", {1, 5, 5, 7, 1}, {1, 5, 5, 5, 1}, kelp_bad_argument},
