@@ -89,6 +89,11 @@ inline ocl_pitch pitch_of(const kelp_tensor& tensor) {
 }
 ocl_pitch memory_pitch(const kelp_tensor& tensor);
 
+// Width, height and planes.
+inline ocl_extents extents_of(const kelp_dims& d) {
+  return {uint32_t(d.w), uint32_t(d.h), uint32_t(d.c) * uint32_t(d.d) * uint32_t(d.n)};
+}
+
 inline bool is_float(const kelp_tensor& tensor) {
   return tensor.dtype == kelp_f32 || tensor.dtype == kelp_f16;
 }

@@ -74,6 +74,34 @@ TEST_P(OclNetwork, RefusesInputsThatOutgrowItsMemory) {
   }
 }
 
+// A slice that begins four channels before the end grows when the input loses some.
+TEST_P(OclNetwork, MakesRoomForOutputsThatGrow) {
+  for (const uint32_t type : {kelp_u8, kelp_f16}) {
+    net_builder net(40, kelp_device_opencl);
+    net.output(net.add(61, {net.input({1, 7, 4, 4, 1})}, [](layer_words words) {
+      auto& p = words.params<kelp_strided_slice_params>();
+      p.axes[0] = 1;
+      p.begins[1] = -4;
+      p.ends[1] = 5;
+    }));
+    LoadedNet loaded(net.build());
+    Floats input(7 * 16);
+    std::iota(input.begin(), input.end(), 0.0f);
+    QelN_set_input_data(loaded.get(), 0, input.data());
+    QelN_set_output_type(loaded.get(), 0, type);
+    for (const int32_t channels : {7, 5}) {
+      const int32_t dims[] = {1, channels, 4, 4};
+      const auto first = input.begin() + (channels - 4) * 16, end = input.begin() + 5 * 16;
+      const std::vector<uint8_t> expected = Encode(type, Floats(first, end));
+      std::vector<uint8_t> result(expected.size());
+      QelN_set_input_dims(loaded.get(), 0, dims);
+      QelN_set_output_data(loaded.get(), 0, result.data());
+      EXPECT_EQ(QelN_forward(loaded.get(), nullptr), kelp_ok);
+      EXPECT_EQ(result, expected) << channels << " channels as " << type;
+    }
+  }
+}
+
 TEST_P(OclNetwork, LeavesNothingWhereAKernelIsMissing) {
   net_builder net(40, kelp_device_opencl);
   const ConvolutionSetup setup = {.out_channels = 2, .kernel_h = 6, .kernel_w = 2};

@@ -87,10 +87,7 @@ struct lstm : ocl_lstm_record {
 
   static uint32_t allocate(ocl_owned_tensor* own, ocl_form form) {
     const kelp_tensor tensor = own->get();
-    const kelp_dims& d = tensor.dims;
-    const ocl_extents extents = {uint32_t(d.w), uint32_t(d.h),
-                                 uint32_t(d.c) * uint32_t(d.d) * uint32_t(d.n)};
-    return own->take(ocl_memory::create(form, tensor.dtype, extents, {4, 1, 1}));
+    return own->take(ocl_memory::create(form, tensor.dtype, extents_of(tensor.dims), {4, 1, 1}));
   }
 
   uint32_t create(ocl_call& call) {
