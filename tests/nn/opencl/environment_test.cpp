@@ -6,6 +6,7 @@
 #include "gpu_fixture.h"
 #include "nn/core/half.h"
 #include "nn/opencl/ops/records.h"
+#include "support/guarded_array.h"
 #include "support/loaded_net.h"
 #include "support/small_nets.h"
 
@@ -254,6 +255,21 @@ TEST_P(OclNetwork, KeepsStatisticsBetweenRuns) {
   QelN_set_context_flag(loaded.get(), 0);
   EXPECT_EQ(loaded.Run({part})[0], whole);
   EXPECT_EQ(QelN_context_teardown(loaded.get()), kelp_ok);
+}
+
+// Rows as far apart as the device's, with nothing behind the last one.
+TEST_P(OclNetwork, StaysInsideTheCallersArrays) {
+  constexpr int row = 8, plane = 32, count = plane + 2 * row + 5;
+  LoadedNet net(Relu({1, 2, 3, 5, 1}, kelp_f32));
+  const GuardedArray<float> input(count), output(count);
+  std::iota(input.data(), input.data() + count, 0.0f);
+  const int32_t align[] = {row, plane, 1, 1};
+  QelN_set_input_align(net.get(), 0, align);
+  QelN_set_output_align(net.get(), 0, align);
+  QelN_set_input_data(net.get(), 0, input.data());
+  QelN_set_output_data(net.get(), 0, output.data());
+  ASSERT_EQ(QelN_forward(net.get(), nullptr), kelp_ok);
+  EXPECT_EQ(output[count - 1], input[count - 1]);
 }
 
 INSTANTIATE_ON_GPUS(OclNetwork);
