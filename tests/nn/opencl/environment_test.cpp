@@ -257,6 +257,22 @@ TEST_P(OclNetwork, KeepsStatisticsBetweenRuns) {
   EXPECT_EQ(QelN_context_teardown(loaded.get()), kelp_ok);
 }
 
+TEST_P(OclNetwork, FreesTheContextsCopyWithoutConstants) {
+  alignas(8) char bytes[256] = {};
+  auto* block = reinterpret_cast<ocl_context_block*>(bytes);
+  block->bytes = sizeof bytes;
+  block->wants_device_copy = 1;
+  block->memory_offset = 128;
+  net_builder net(40, kelp_device_opencl);
+  net.output(net.add(11, {net.input({1, 1, 4, 4, 1})},
+                     [](layer_words words) { words.net()->partial_level = 1; }));
+  {
+    LoadedNet loaded(net.build());
+    ASSERT_EQ(QelN_context_setup(loaded.get(), block, 0), kelp_ok);
+  }
+  EXPECT_EQ(context_memory(*block), nullptr);
+}
+
 // Rows as far apart as the device's, with nothing behind the last one.
 TEST_P(OclNetwork, StaysInsideTheCallersArrays) {
   constexpr int row = 8, plane = 32, count = plane + 2 * row + 5;
