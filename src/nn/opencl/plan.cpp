@@ -16,6 +16,14 @@ constexpr kelp_ref const_pool = offsetof(kelp_net, const_pool);
 // As far apart as texels need it.
 void set_extents(kelp_tensor* tensor) {
   const kelp_dims& d = tensor->dims;
+  int64_t elements = (int64_t{d.w} + 3) * (int64_t{d.h} + 3);
+  for (const int32_t extent : {d.n, d.c, d.d}) {
+    if (elements <= INT32_MAX) elements *= extent;
+  }
+  // Kernels count them in 32 bits.
+  if (std::min({d.n, d.c, d.h, d.w, d.d}) < 1 || elements > INT32_MAX) {
+    throw ocl_refusal{kelp_unsupported};
+  }
   const bool frames = has_chroma_pairs(tensor->layout);
   tensor->align[0] = round_up4(d.w);
   tensor->align[1] = round_up4(d.h);
@@ -58,7 +66,10 @@ ocl_plan::ocl_plan(kelp_net* net) : net_(net), lives_(net) {
 }
 
 bool ocl_plan::next_layer() {
-  if (++step_ == lives_.layers().size()) return false;
+  if (++step_ == lives_.layers().size()) {
+    layer_ = nullptr;
+    return false;
+  }
   ref_ = lives_.layers()[step_];
   layer_ = object_at<kelp_layer>(net_, ref_);
   kind_ = type_of<kelp_layer_type>(net_, ref_)->kind;
@@ -69,6 +80,10 @@ bool ocl_plan::next_layer() {
     tensor->data = buffers_.place(*tensor, step_, lives_.last_use(ref)) + 1;
   }
   return true;
+}
+
+void ocl_plan::drop_operator() {
+  if (layer_) layer_->op = 0;
 }
 
 const kelp_tensor& ocl_plan::find(const kelp_ref_list& list, uint32_t i) const {

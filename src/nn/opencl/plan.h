@@ -39,6 +39,9 @@ class ocl_plan {
 
   // Goes to the next layer, and finds places for its outputs. False behind the last one.
   bool next_layer();
+  // After a refusal: whoever builds the network takes the first layer without operator for the
+  // cause.
+  void drop_operator();
   // Once all layers have their operators.
   void create_environment();
 

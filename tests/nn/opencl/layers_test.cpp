@@ -758,6 +758,18 @@ TEST_P(OclLayers, NotANumberStays) {
   EXPECT_EQ(result[1], 0);
 }
 
+// The first layer without operator is the one to blame.
+TEST_P(OclLayers, AreNamedWhenRefused) {
+  net_builder net(40, kelp_device_opencl);
+  net.output(net.add(25, {net.input({1, 3, 4, 4, 1})}, {}, {Vector({1, 2}), Vector({1, 2})}));
+  try {
+    net.build();
+    FAIL() << "a factor is missing";
+  } catch (const std::runtime_error& error) {
+    EXPECT_STREQ(error.what(), "net_builder: no operator for scale");
+  }
+}
+
 // Halves hold neither the transforms of large values nor those of small ones as they are.
 TEST_P(OclLayers, TransformedTilesKeepTheirRange) {
   constexpr kelp_dims dims = {1, 32, 6, 9, 1}, weight_dims = {32, 32, 3, 3, 1};
@@ -778,6 +790,77 @@ TEST_P(OclLayers, TransformedTilesKeepTheirRange) {
       results.push_back(loaded.Run({input})[0]);
     }
     ExpectAlike(results[0], results[1], 1e-2f);
+  }
+}
+
+// Forms of layers that shape inference accepts and no kernel serves: refused when the network
+// is built, loaded or run, and not computed as something else.
+TEST_P(OclLayers, RefuseWhatNoKernelServes) {
+  constexpr kelp_dims odd = {2, 5, 5, 7, 1}, even = {2, 4, 8, 8, 1}, volume = {2, 4, 8, 8, 3};
+  const auto transform = [](std::array<int, 2> axes, int count) {
+    return With<kelp_fft_params>([=](auto& p) {
+      p.reserved8 = 0;
+      p.axis_count = count;
+      std::copy_n(axes.begin(), 2, p.axes);
+    });
+  };
+  const LayerCase cases[] = {
+      SimpleCase("transform along H", 134, {even}, transform({2, 2}, 1)),
+      SimpleCase("transform along W and H", 134, {even}, transform({3, 2}, 2)),
+      SimpleCase("difference", kind_eltwise, {odd, odd},
+                 With<kelp_eltwise_params>([](auto& p) { p.operation = 4; })),
+      SimpleCase("rows in turn", 40, {odd, odd},
+                 With<kelp_kind40_params>([](auto& p) { p.axis = 2; })),
+      SimpleCase("rounded resize", 33, {odd}, With<kelp_resize_nearest_params>([](auto& p) {
+                   p.mode = 2;
+                   p.out_h = p.out_w = 9;
+                 })),
+      SimpleCase("common length of rows", 63, {odd},
+                 With<kelp_kind63_params>([](auto& p) { p.axis = 3; })),
+      SimpleCase("blocks of 4 to batch", 87, {even},
+                 With<kelp_batch_to_space_params>([](auto& p) { p.block_size = 4; })),
+      SimpleCase("factors by element, summands by channel", 25, {odd}, {},
+                 {Vector(Floats(350, 2)), Vector(Floats(5, 1))}),
+      SimpleCase("weights of another count", kind_convolution, {odd},
+                 With<kelp_conv_params>([](auto& p) { p.window.num_output = 6; }),
+                 {Weights({6, 4, 1, 1, 1})}),
+      SimpleCase("no groups", kind_convolution, {odd},
+                 With<kelp_conv_params>([](auto& p) { p.window.group = 0; }),
+                 {Weights({1, 5, 1, 1, 1})}),
+      SimpleCase("prior boxes of another count", 20, {odd, {1, 3, 30, 40, 1}},
+                 With<kelp_kind20_params>([](auto& p) {
+                   p.min_sizes[0] = 4;
+                   p.max_sizes[0] = 9;
+                   p.min_size_count = p.max_size_count = 1;
+                   p.num_priors = 1;
+                 })),
+      SimpleCase("volume without depth", 69, {volume}, With<kelp_crop_params>([](auto& p) {
+                   p = {0, 0, 4, 4};
+                 })),
+  };
+  for (const LayerCase& c : cases) {
+    SCOPED_TRACE(c.name);
+    std::vector<Floats> inputs;
+    uint32_t status = kelp_bad_argument;
+    try {
+      net_builder net(40, kelp_device_opencl);
+      LayerCase::Tensors tensors;
+      for (const kelp_dims& dims : c.inputs) tensors.push_back(net.input(dims));
+      for (const auto t : c.build(net, tensors)) net.output(t);
+      LoadedNet loaded(net.build());
+      status = loaded.status();
+      if (!status) {
+        inputs = NoiseFor(c);
+        Floats result(10000);
+        for (uint32_t i = 0; i < inputs.size(); ++i) {
+          QelN_set_input_data(loaded.get(), i, inputs[i].data());
+        }
+        QelN_set_output_data(loaded.get(), 0, result.data());
+        status = QelN_forward(loaded.get(), nullptr);
+      }
+    } catch (const std::runtime_error&) {
+    }
+    EXPECT_NE(status, kelp_ok);
   }
 }
 
