@@ -75,6 +75,31 @@ TEST_P(OclNetwork, RefusesInputsThatOutgrowItsMemory) {
   }
 }
 
+// Kernels are made for floats or halves. Only images tell them apart by themselves.
+TEST_P(OclNetwork, RefusesElementsThatKernelsMistake) {
+  const bool images = GetParam() == PosedGpu::kImages;
+  const struct {
+    uint32_t first, second, status;
+  } cases[] = {{kelp_f32, kelp_f32, kelp_ok},
+               {kelp_f32, kelp_f16, images ? kelp_ok : kelp_bad_argument},
+               {kelp_u8, kelp_u8, kelp_bad_argument}};
+  for (const auto& c : cases) {
+    constexpr kelp_dims dims = {1, 2, 4, 4, 1};
+    net_builder net(40, kelp_device_opencl);
+    net.output(net.add(kind_eltwise, {net.input(dims, c.first), net.input(dims, c.second)}),
+               c.first);
+    LoadedNet loaded(net.build());
+    const std::vector<uint8_t> first = Encode(c.first, Floats(32, 1)),
+                               second = Encode(c.second, Floats(32, 2));
+    std::vector<uint8_t> result(first.size());
+    QelN_set_input_data(loaded.get(), 0, first.data());
+    QelN_set_input_data(loaded.get(), 1, second.data());
+    QelN_set_output_data(loaded.get(), 0, result.data());
+    ASSERT_EQ(QelN_forward(loaded.get(), nullptr), c.status) << c.first << " and " << c.second;
+    if (!c.status) EXPECT_EQ(result, Encode(c.first, Floats(32, 3)));
+  }
+}
+
 // A slice that begins four channels before the end grows when the input loses some.
 TEST_P(OclNetwork, MakesRoomForOutputsThatGrow) {
   for (const uint32_t type : {kelp_u8, kelp_f16}) {

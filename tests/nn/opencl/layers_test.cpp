@@ -793,6 +793,23 @@ TEST_P(OclLayers, TransformedTilesKeepTheirRange) {
   }
 }
 
+TEST_P(OclLayers, PlacesOfHalvesAreIntegers) {
+  net_builder net(40, kelp_device_opencl);
+  const auto places = net.add(104, {net.input({1, 3, 1, 2, 1}, kelp_f16)},
+                              With<kelp_argmax_params>([](auto& p) { p.axis = 1; }));
+  net.at(places).dtype = kelp_i32;
+  net.output(places, kelp_i32);
+  LoadedNet loaded(net.build());
+  const Floats input = {1, 2, 3, 1, 2, 5};
+  int32_t result[2] = {};
+  QelN_set_input_type(loaded.get(), 0, kelp_f32);
+  QelN_set_input_data(loaded.get(), 0, input.data());
+  QelN_set_output_data(loaded.get(), 0, result);
+  ASSERT_EQ(QelN_forward(loaded.get(), nullptr), kelp_ok);
+  EXPECT_EQ(result[0], 1);
+  EXPECT_EQ(result[1], 2);
+}
+
 // Forms of layers that shape inference accepts and no kernel serves: refused when the network
 // is built, loaded or run, and not computed as something else.
 TEST_P(OclLayers, RefuseWhatNoKernelServes) {
@@ -834,6 +851,29 @@ TEST_P(OclLayers, RefuseWhatNoKernelServes) {
                    p.min_size_count = p.max_size_count = 1;
                    p.num_priors = 1;
                  })),
+      SimpleCase("columns of another count", 102, {{1, 2, 4, 7, 1}, {1, 3, 7, 6, 1}}),
+      SimpleCase("turned into other extents", 32, {even}, With<kelp_kind32_params>([](auto& p) {
+                   p.quarter_turns = 0;
+                   p.out_n = 2;
+                   p.out_c = 4;
+                   p.out_h = 4;
+                   p.out_w = 16;
+                 })),
+      SimpleCase("colours of a pair of pictures", 42, {{2, 3, 4, 8, 1}}),
+      SimpleCase("a grid for one of two images", 107, {even, {1, 5, 6, 2, 1}}),
+      SimpleCase("places outside the data", 111, {odd, {2, 5, 9, 7, 1}},
+                 With<kelp_kind111_params>([](auto& p) {
+                   p = {3, 0, 0};
+                 })),
+      SimpleCase("fewer updates than places", 137, {odd, {2, 5, 5, 7, 1}, {2, 5, 5, 1, 1}},
+                 With<kelp_kind137_params>([](auto& p) {
+                   p.mode = 3;
+                   p.source = p.other_sources[0] = p.other_sources[1] = 0;
+                 })),
+      SimpleCase("a condition for each row", 136, {{2, 5, 5, 1, 1}, odd, odd},
+                 With<kelp_where_params>([](auto& p) { std::fill_n(p.sources, 3, 0); })),
+      SimpleCase("a convolution of planes", kind_convolution, {volume}, {},
+                 {Weights({1, 4, 1, 1, 1})}),
       SimpleCase("volume without depth", 69, {volume}, With<kelp_crop_params>([](auto& p) {
                    p = {0, 0, 4, 4};
                  })),

@@ -7,6 +7,8 @@
 namespace {
 
 struct deconvolution : ocl_deconvolution_record {
+  struct takes_no_depth;
+
   auto kernels() { return std::array{&padding.kernel, &main, &crop}; }
 
   // Some kernels leave out the rows and columns that would be cropped.
@@ -65,8 +67,9 @@ struct deconvolution : ocl_deconvolution_record {
       if (const uint32_t status = bind_own_tensor(call.net, whole.buffer, &target)) return status;
     }
     const uint32_t status = prepare_window_kernel(
-        &main, source, target, {call.constant(0), call.constant(1), call.constant(2)}, activation,
-        w.group, out.dims.n);
+        &main, source, target,
+        {call.constant(0), call.channel_constant(1), call.channel_constant(2)}, activation, w.group,
+        out.dims.n);
     if (status || !is_cropped) return status;
     return prepare_border(&crop, target, out, w.pad_value.number,
                           std::abs(w.pad_left - p.output_padding_w),

@@ -115,6 +115,8 @@ bool is_input_dtype(uint32_t dtype) {
 }
 
 struct io_operator : ocl_io_record {
+  struct takes_all_types;
+
   auto kernels() { return std::array{&kernel}; }
   auto own_tensors() { return std::array{&staging}; }
 

@@ -253,6 +253,8 @@ struct layer_norm : ocl_layer_norm_record {
 // Values relative to their position's strongest channel; the weak ones vanish, and the
 // others are made to add up to 1.
 struct max_select_norm : ocl_max_select_norm_record {
+  struct takes_no_depth;
+
   auto kernels() { return std::array{&step0, &step1}; }
 
   uint32_t create(ocl_call& call) {

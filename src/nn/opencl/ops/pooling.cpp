@@ -18,6 +18,7 @@ const char* border_name(int32_t method) { return method == pooling_max ? "replic
 uint32_t prepare_global(kernel_handle* kernel, const kelp_tensor& in, const kelp_tensor& out,
                         float factor) {
   const kelp_dims& d = in.dims;
+  if (out.dims.d != 1) return kelp_bad_argument;  // volumes are reduced as a whole
   const ocl_pitch from = pitch_of(in), to = pitch_of(out);
   const uint32_t group = set_reducing_group(kernel, int64_t{d.h} * round_up4(d.w));
   return ocl_arguments(kernel)
@@ -224,6 +225,7 @@ ocl_arguments& shapes(ocl_arguments& arguments, const kelp_tensor& in, const kel
 template <bool largest>
 struct arg_extremum : ocl_simple_operator {
   struct keeps_constants;
+  struct takes_indexes;
   static constexpr int32_t channels = 1, volume = 7;  // axis codes
 
   uint32_t create(ocl_call& call) {
@@ -282,6 +284,7 @@ struct softmax : ocl_simple_operator {
 // The k largest elements of each column, and their rows.
 struct topk : ocl_simple_operator {
   struct keeps_constants;
+  struct takes_indexes;
   static constexpr int32_t rows = 2;
 
   uint32_t create(ocl_call& call) {

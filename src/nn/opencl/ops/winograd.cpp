@@ -63,6 +63,8 @@ struct winograd_base : ocl_winograd_record {
 };
 
 struct winograd : winograd_base {
+  struct takes_no_depth;
+
   uint32_t create(ocl_call& call) {
     if (const uint32_t status =
             find_kernels(call, "padding", call.params<kelp_conv_params>().window.pad_type,
@@ -128,7 +130,7 @@ struct winograd : winograd_base {
                 .cover(tiles(to.h) * tiles(to.w), round_up4(to.c) / 4, 1, values, in.n)) {
       return status;
     }
-    const kelp_tensor &bias = call.constant(1), &slope = call.constant(2);
+    const kelp_tensor &bias = call.channel_constant(1), &slope = call.channel_constant(2);
     return ocl_arguments(&transform_back)
         .tensor(multiplied)
         .tensor(out)
@@ -203,7 +205,7 @@ struct winograd3d : winograd_base {
                 .cover(tiles(to.h) * tiles(to.w), round_up4(to.c) / 4 * to.d, 1, values, 1)) {
       return status;
     }
-    const kelp_tensor &bias = call.constant(1), &slope = call.constant(2);
+    const kelp_tensor &bias = call.channel_constant(1), &slope = call.channel_constant(2);
     return ocl_arguments(&transform_back)
         .tensor(multiplied)
         .tensor(out)
