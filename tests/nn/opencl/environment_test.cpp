@@ -96,7 +96,9 @@ TEST_P(OclNetwork, RefusesElementsThatKernelsMistake) {
     QelN_set_input_data(loaded.get(), 1, second.data());
     QelN_set_output_data(loaded.get(), 0, result.data());
     ASSERT_EQ(QelN_forward(loaded.get(), nullptr), c.status) << c.first << " and " << c.second;
-    if (!c.status) EXPECT_EQ(result, Encode(c.first, Floats(32, 3)));
+    if (c.status == kelp_ok) {
+      EXPECT_EQ(result, Encode(c.first, Floats(32, 3)));
+    }
   }
 }
 
