@@ -29,7 +29,8 @@ bool IsOneBuffer(const Image& image, int fd) {
   return bytes < 0 || bytes >= chroma + pitch * (image.height / 2 - 1) + image.width;
 }
 
-// Camera buffers are worked on in place when all steps can treat them alike.
+// Camera buffers are worked on in place when all steps can treat them alike, and none of them is
+// the output, which is written while the frames are still needed.
 bool CanWorkInPlace(const Run& run) {
   const Image& out = *run.callerOut;
   if (run.bitDepth > 8 || (out.width | out.height) % 2 != 0 || !IsOneBuffer(out, run.output.fd) ||
@@ -38,7 +39,8 @@ bool CanWorkInPlace(const Run& run) {
   }
   const std::span<Frame* const> frames = run.Frames();
   return std::all_of(frames.begin(), frames.end(), [&](const Frame* frame) {
-    return SameLayout(*frame->image, out) && IsOneBuffer(*frame->image, frame->fd);
+    const bool isOutput = frame->fd == run.output.fd || frame->image->plane[0] == out.plane[0];
+    return !isOutput && SameLayout(*frame->image, out) && IsOneBuffer(*frame->image, frame->fd);
   });
 }
 

@@ -119,6 +119,7 @@ struct CameraCase {
   const char* vendor;
   bool inPlace;
   CameraLayout layout = {}, ofTheLast = layout;
+  int overwritten = -1;  // the frame in whose buffer the output lies
 };
 
 const CameraCase kCameraCases[] = {
@@ -128,6 +129,7 @@ const CameraCase kCameraCases[] = {
     {"wider lines of chroma", "ARM", false, {.chromaPadding = 64}},
     {"a buffer for each plane", "ARM", false, {.twoBuffers = true}},
     {"padding of its own in one frame", "ARM", false, {}, {.gapLines = 8}},
+    {"the output in a frame's buffer", "ARM", false, {}, {}, 0},
 };
 
 TEST(Run, FusesCameraBuffersWithTheSameResult) {
@@ -142,7 +144,7 @@ TEST(Run, FusesCameraBuffersWithTheSameResult) {
     Driver().coarseGrain = true;
     Burst burst(kWidth, kHeight, QVL_PAF_NV12, ev);
     FillSteps(&burst);
-    GpuFrame out(true, burst.out, test.layout);
+    GpuFrame ownOut(true, burst.out, test.layout);
     std::vector<std::unique_ptr<GpuFrame>> buffers;
     for (int i = 0; i < 4; ++i) {
       buffers.push_back(
@@ -151,6 +153,7 @@ TEST(Run, FusesCameraBuffersWithTheSameResult) {
       burst.list.ionFD[i] = buffers[i]->fd();
       EXPECT_EQ(QEL_HDR_PreProcess(SharedEngine(), &burst.list, i, 0), QHDR_OK);
     }
+    GpuFrame& out = test.overwritten < 0 ? ownOut : *buffers[test.overwritten];
     EXPECT_EQ(QEL_HDR_Process(SharedEngine(), nullptr, out.get(), out.fd(), 3, 100, 0), QHDR_OK);
     EXPECT_TRUE(SameImages(copied.out, out));
     EXPECT_EQ(!SameImages(burst.frame(1), *buffers[1]), test.inPlace);
