@@ -15,11 +15,14 @@ constexpr int kWidth = 640, kHeight = 480;
 // A run that has taken its frames over.
 class PreparedRun {
  public:
-  PreparedRun(Burst* burst, int inputMode, int bitDepth) {
+  PreparedRun(Burst* burst, int inputMode, int bitDepth, const QHDR_FACE* faces = nullptr) {
     EXPECT_EQ(QHDR_CreateEngine(&engine_, 1), QHDR_OK);
     for (int i = 0; i < burst->list.count; ++i) {
       EXPECT_EQ(QHDR_InputFrame(engine_, &burst->list.frames[i], i == 0, 0, burst->list.EV[i]),
                 QHDR_OK);
+    }
+    if (faces) {
+      EXPECT_EQ(QHDR_SetFaceInfo(engine_, faces), QHDR_OK);
     }
     EXPECT_EQ(QHDR_SetInputMode(engine_, inputMode), QHDR_OK);
     const Recipe& recipe = *FindRecipe(engine_->capture, bitDepth);
@@ -49,6 +52,23 @@ class PreparedRun {
   std::unique_ptr<Run> run_;
   std::span<const Step> steps_;
 };
+
+// Callers give the places in frame 0, of which the run takes the centre.
+TEST(TakeFrames, BringsFacesFromTheFirstFrame) {
+  constexpr int kBorder = 40;
+  for (const int mode : {1, 2}) {
+    Burst burst(kWidth, kHeight, QVL_PAF_NV12, {0, -2, 2});
+    TestImage larger(kWidth + 2 * kBorder, kHeight + 2 * kBorder, QVL_PAF_NV12);
+    burst.list.frames[0] = *larger.get();
+    int32_t orientation = 1;
+    Rect face = {100, 120, 200, 240};
+    const QHDR_FACE faces = {1, &orientation, &face};
+    PreparedRun run(&burst, mode, 8, &faces);
+    ASSERT_EQ(run->people.given.list.count, 1);
+    EXPECT_EQ(run->people.given.list.rects[0].left, face.left - kBorder) << mode;
+    EXPECT_EQ(run->people.given.list.rects[0].bottom, face.bottom - kBorder) << mode;
+  }
+}
 
 TEST(TintLow, TintsColoursAndLeavesGray) {
   for (uint32_t format : {QVL_PAF_NV12, QVL_PAF_NV21}) {
