@@ -107,7 +107,7 @@ void ShowMomentInLow(benchmark::State& state) {
   Burst& burst = TheBurst();
   Frame& low = burst.low;
   uint8_t darken[256];
-  MatchHistLut(burst.normal.hist, low.hist, darken);
+  MatchFrameHistLut(burst.normal.hist, low.hist, darken);
   TestImage shown(kWidth, kHeight, QVL_PAF_NV12, 0);
   for (auto _ : state) {
     Check(CopyImage(shown.get(), low.full.get()));

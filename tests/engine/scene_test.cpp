@@ -154,6 +154,37 @@ TEST_P(SceneFusion, ShowsWhatMovedOnce) {
   }
 }
 
+// By how much a sample differs from all around it, at most. Noise alone makes no specks.
+int LargestSpeck(const Image& image) {
+  const int shift = !IsTenBitFrame(image.format) ? 0 : image.format == QVL_PAF_P010_MSB ? 8 : 2;
+  const auto at = [&](int x, int y) {
+    return shift == 0 ? Row<uint8_t>(image, 0, y)[x] : Row<uint16_t>(image, 0, y)[x] >> shift;
+  };
+  int largest = 0;
+  for (int y = 1; y < image.height - 1; ++y) {
+    for (int x = 1; x < image.width - 1; ++x) {
+      int least = 255;
+      for (int i = 0; i < 9; ++i) {
+        if (i != 4) least = std::min(least, std::abs(at(x, y) - at(x + i % 3 - 1, y + i / 3 - 1)));
+      }
+      largest = std::max(largest, least);
+    }
+  }
+  return largest;
+}
+
+// No frame clips, and its brightest pixels are none of the small copy's.
+TEST_P(SceneFusion, HasNoSpecksInNoise) {
+  const SceneBurst& test = GetParam();
+  Burst burst(kWidth, kHeight, test.format, test.ev);
+  for (int i = 0; i < burst.list.count; ++i) {
+    Scene().Render({.ev = test.ev[i] - 3, .noise = 5, .noiseSeed = uint32_t(i + 1)},
+                   burst.frame(i).get());
+  }
+  ASSERT_EQ(burst.Run(SharedEngine(), test.inputMode), QHDR_OK);
+  EXPECT_LT(LargestSpeck(*burst.out), 30);
+}
+
 INSTANTIATE_TEST_SUITE_P(, SceneFusion, testing::ValuesIn(kBursts),
                          [](const auto& info) { return std::string(info.param.name); });
 

@@ -120,6 +120,24 @@ INSTANTIATE_TEST_SUITE_P(
                               }}),
     [](const auto& test) { return test.param.name; });
 
+TEST(MatchFrameHistLut, GoesOnInProportionBeyondTheCountedLevels) {
+  const struct {
+    Hist src, ref;
+    std::vector<std::pair<int, int>> entries;
+  } cases[] = {
+      {MakeHist({{40, 4}, {100, 4}}),
+       MakeHist({{20, 4}, {50, 4}}),
+       {{0, 0}, {20, 10}, {40, 20}, {100, 50}, {101, 50}, {200, 100}, {255, 127}}},
+      {MakeHist({{20, 1}, {40, 8}}), MakeHist({{10, 1}, {20, 8}}), {{10, 5}, {20, 10}, {40, 20}}},
+      {MakeHist({{100, 4}}), MakeHist({{200, 4}}), {{50, 100}, {101, 202}, {128, 255}, {255, 255}}},
+  };
+  for (const auto& c : cases) {
+    uint8_t lut[256];
+    MatchFrameHistLut(c.src.data(), c.ref.data(), lut);
+    for (const auto& [level, expected] : c.entries) EXPECT_EQ(lut[level], expected) << level;
+  }
+}
+
 TEST(SmoothLutByHist, KeepsLinesAndLevelsSteps) {
   Hist hist;
   hist.fill(10);
