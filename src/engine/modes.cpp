@@ -30,8 +30,8 @@ constexpr Step kWithOver[] = {
 constexpr Step kWithOverAndEqual[] = {
     STEP(TakeFrames),
     STEP(MeasureFrames),
-    STEP(CheckEqualIsEqual),
     STEP(AlignFramesWithEqual),
+    STEP(CheckEqualIsEqual),
     STEP(WarpFrames),
     STEP(FindGhostsByEqualAndOver),
     STEP(TintLow),
@@ -47,8 +47,8 @@ constexpr Step kWithOverAndEqual[] = {
 constexpr Step kWithOverAndEqual10Bit[] = {
     STEP(TakeFrames),
     STEP(MeasureFrames),
-    STEP(CheckEqualIsEqual),
     STEP(AlignFramesWithEqual),
+    STEP(CheckEqualIsEqual),
     STEP(WarpFrames),
     STEP(FindPeople),
     STEP(AlignBlocksWithEqual),

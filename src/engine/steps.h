@@ -10,7 +10,7 @@
 [[nodiscard]] int TakeFrames(Run& run);
 // Makes small copies and counts their levels.
 [[nodiscard]] int MeasureFrames(Run& run);
-// Refuse bursts whose frames aren't exposed as the mode expects.
+// Refuse bursts whose frames aren't exposed as the mode expects. Equal ones must be aligned first.
 [[nodiscard]] int CheckLowIsDarker(Run& run);
 [[nodiscard]] int CheckEqualIsEqual(Run& run);
 

@@ -215,6 +215,19 @@ TEST(Mode3, ShowsTheMomentOfTheReferenceInFrontOfLights) {
   EXPECT_GT(BestCorrelation(*walked.out, *empty.out, beside), 0.95);
 }
 
+// The second normal frame shows more of the window than the first one.
+TEST(Mode3, TakesAShakeForNoOtherExposure) {
+  for (const uint32_t format : {QVL_PAF_NV12, QVL_PAF_P010_LSB}) {
+    Burst burst(640, 480, format, {0, -3, 1.5f, 0});
+    for (int i = 0; i < 4; ++i) {
+      const double shake = i == 3 ? 30 : 0;
+      Scene().Render({.ev = burst.list.EV[i], .shiftX = shake, .shiftY = -30 - shake},
+                     burst.frame(i).get());
+    }
+    EXPECT_EQ(burst.Run(SharedEngine(), 3), QHDR_OK);
+  }
+}
+
 // Only the low exposure shows the view through the window, and somebody before it. The
 // reference shows that person at another place.
 TEST(Fusion, ShowsOnceWhoWalksInFrontOfALight) {
