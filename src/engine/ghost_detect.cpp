@@ -94,7 +94,6 @@ int FindGhostsInPair(Run& run) {
   QHDR_TRY(SGR_BuildGhostMaps(pair, &map, run.people.movedFaces.get(), run.people.portraits.get(),
                               run.low.trust.get(), &found));
   ghosts.bright = found.bright;
-  ghosts.others = found.others;
   ghosts.levels = pair.levels;
   if (run.people.found.list.count > 0) {
     SplitRectsByMaskCount(run.people.movedFaces.get(), &ghosts.bright, &ghosts.faces);

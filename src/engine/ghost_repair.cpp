@@ -201,16 +201,6 @@ int RepairBrightInPair(Run& run) {
   return RepairNormalByLow(run);
 }
 
-int RepairOthersInPair(Run& run) {
-  if (run.ghosts.others.count == 0) return QHDR_OK;
-  QHDR_TRY(EnlargeGhosts(run, *run.ghosts.map));
-  const Image* mask = run.workPlane.get();
-  const ExposurePair pair = PairOf(run);
-  return RepairSideBySide(run.ghosts.others, run.low.image, [&](const Rect& rect, Image* out) {
-    return NoHigh_BlendLowImgRect(pair, mask, rect, out);
-  });
-}
-
 int RepairOver(Run& run) {
   const Ghosts& ghosts = run.ghosts;
   if (ghosts.overAlone.count + ghosts.overToo.count == 0) return QHDR_OK;

@@ -45,7 +45,6 @@
 [[nodiscard]] int RepairBrightByEqual(Run& run);
 [[nodiscard]] int RepairOthersByEqual(Run& run);
 [[nodiscard]] int RepairBrightInPair(Run& run);
-[[nodiscard]] int RepairOthersInPair(Run& run);
 // With two low exposures, all ghosts get the same repair.
 [[nodiscard]] int RepairWithTwoLow(Run& run);
 // Repairs those of the over exposure.

@@ -154,6 +154,24 @@ TEST_P(SceneFusion, ShowsWhatMovedOnce) {
   }
 }
 
+// A disc whose light is given as a part of what EV 0 just doesn't clip.
+void DrawDisc(double light, double ev, int centreX, int centreY, int radius, Image* frame) {
+  const bool tenBit = IsTenBitFrame(frame->format);
+  const double white = tenBit ? 1023 : 255;
+  const int shift = frame->format == QVL_PAF_P010_MSB ? 6 : 0;
+  const int neutral = tenBit ? 512 : 128;
+  const double level = white * std::min(std::pow(light * std::exp2(ev), 1 / 2.2), 1.0);
+  const auto draw = [&]<typename Sample>(Sample) {
+    for (int y = centreY - radius; y < centreY + radius; ++y) {
+      const int half = static_cast<int>(std::sqrt(radius * radius - (y - centreY) * (y - centreY)));
+      const int left = (centreX - half) & ~1;
+      std::fill_n(Row<Sample>(*frame, 0, y) + left, 2 * half, Sample(int(level) << shift));
+      std::fill_n(Row<Sample>(*frame, 1, y / 2) + left, 2 * half, Sample(neutral << shift));
+    }
+  };
+  tenBit ? draw(uint16_t{}) : draw(uint8_t{});
+}
+
 // By how much a sample differs from all around it, at most. Noise alone makes no specks.
 int LargestSpeck(const Image& image) {
   const int shift = !IsTenBitFrame(image.format) ? 0 : image.format == QVL_PAF_P010_MSB ? 8 : 2;
@@ -263,6 +281,24 @@ TEST(Fusion, ShowsOnceWhoWalksInFrontOfALight) {
     EXPECT_LT(MeanDifference(*walked.out, *empty.out, then), 15);
     EXPECT_GT(BestCorrelation(*walked.out, *walked.frame(c.mode == 2), before), c.likeness);
   }
+}
+
+// The low exposure alone tells how bright the lamp is.
+TEST(Mode4, KeepsALampBesideWhoMoves) {
+  constexpr int kWide = 1280, kHigh = 960, kX = 900, kY = 650, kLampX = 1050, kRadius = 26;
+  const HdrScene scene(kWide, kHigh);
+  Burst still(kWide, kHigh, QVL_PAF_NV12, {0, -3}), moving(kWide, kHigh, QVL_PAF_NV12, {0, -3});
+  for (Burst* burst : {&still, &moving}) {
+    for (int i = 0; i < 2; ++i) {
+      SceneView view = {.ev = burst->list.EV[i], .object = true, .objectX = kX, .objectY = kY};
+      if (burst == &moving) view.objectX += 90 * i;
+      scene.Render(view, burst->frame(i).get());
+      DrawDisc(1, view.ev, kLampX, kY, kRadius, burst->frame(i).get());
+    }
+    ASSERT_EQ(burst->Run(SharedEngine(), 4), QHDR_OK);
+  }
+  const Rect lamp = {kLampX - 18, kY - 18, kLampX + 18, kY + 18};
+  EXPECT_LT(MeanDifference(*still.out, *moving.out, lamp), 4);
 }
 
 // The two low exposures show the light behind somebody who walks on, and the reference's

@@ -20,6 +20,7 @@
 [[nodiscard]] int High_BlendNormImgRect(const ExposurePair& pair, const Image* ghostMask,
                                         const Image* keepMask, const Rect& rect, Image* out);
 
-// Repairs the low frame from the normal one.
+// Repairs the low frame from the normal one. No mode uses it: TakeFigures does that without ghosts
+// being known.
 [[nodiscard]] int NoHigh_BlendLowImgRect(const ExposurePair& pair, const Image* ghostMask,
                                          const Rect& rect, Image* out);
