@@ -13,7 +13,7 @@ struct TwoLowExposures {
   Image* darkest;
 };
 
-// Fuse three frames into `out`, luma first. All masks are as large.
+// Fuse three frames into `out`, first luma, which the colours then follow. All masks are as large.
 //   darkTrust, darkestTrust  0 to 128: how far each frame may be used
 //   portraits                0 to 255
 // Return 0 or 4.

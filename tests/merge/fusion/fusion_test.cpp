@@ -199,6 +199,26 @@ TEST(Fusion, BlackAreasShareOneSaturationGain) {
   }
 }
 
+TEST(Fusion, ColoursOfTwoDarkerFramesGrowWithTheirLuma) {
+  const struct {
+    int fusedLuma, reference, expected;  // luma, then U
+  } cases[] = {{100, 168, 144}, {150, 168, 152}, {200, 168, 160}, {200, 148, 148}, {200, 128, 144}};
+  for (const auto& c : cases) {
+    Burst burst(640, 480, QVL_PAF_NV12);
+    for (int i = 0; i < 3; ++i) {
+      burst.frame[i].Fill([&](int plane, int x, int) {
+        if (plane == 0) return i == 0 ? 255 : 100;
+        return x % 2 ? 128 : i == 0 ? c.reference : 144;
+      });
+    }
+    burst.out.Fill([&](int, int, int) { return c.fusedLuma; });
+    ASSERT_EQ(FusionUV(burst.Create(2).get()), QHDR_OK);
+    TestImage expected(640, 480, QVL_PAF_NV12);
+    expected.Fill([&](int, int x, int) { return x % 2 ? 128 : c.expected; });
+    EXPECT_TRUE(SamePixels(expected.bytes(1), burst.out.bytes(1), 1)) << c.fusedLuma;
+  }
+}
+
 TEST(Fusion, KeepsHighlightsAndShadows) {
   const HdrScene scene(640, 480);
   const struct {

@@ -64,13 +64,16 @@ TEST(MultiResFusion, Chroma) {
   // U of the three frames is 100, 110 and 120.
   const struct {
     int normalLuma, darkLuma, portrait, ghost, expected;
+    int fusedLuma = 0;
   } cases[] = {
       {100, 100, 0, 128, 100},    // not bright: the normal frame
       {230, 100, 0, 128, 110},    // bright: the darker frame
       {230, 255, 0, 128, 120},    // bright there too: the darkest
       {230, 255, 0, 0, 100},      // unless a ghost forbids it: then nothing is left
       {220, 255, 255, 128, 100},  // portraits stay longer
-      {232, 255, 255, 128, 105}, {250, 255, 255, 128, 110},
+      {232, 255, 255, 128, 105},    {250, 255, 255, 128, 110},
+      {230, 100, 0, 128, 105, 130},  // the darker frame's colour grows with its luma,
+      {230, 100, 0, 128, 100, 200},  // but not beyond the normal frame's
   };
   for (const auto& c : cases) {
     Burst burst(64, 48);
@@ -82,6 +85,7 @@ TEST(MultiResFusion, Chroma) {
     }
     burst.portrait.Fill([&](int, int, int) { return c.portrait; });
     burst.ghost.Fill([&](int, int, int) { return c.ghost; });
+    burst.out.Fill([&](int, int, int) { return c.fusedLuma; });
     ASSERT_EQ(burst.FuseChroma(), QHDR_OK);
     TestImage expected(64, 48, QVL_PAF_NV12);
     expected.Fill([&](int, int x, int) { return x % 2 ? 128 : c.expected; });
