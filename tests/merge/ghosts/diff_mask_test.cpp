@@ -80,6 +80,19 @@ TEST_F(ConstructDiffMask, MarksWhereABrighterFrameMustBeRebuilt) {
   EXPECT_EQ(Centre(mask_), Smoothed(128));
 }
 
+// Every other pixel is the same, so only means over some pixels tell.
+TEST_F(ConstructDiffMask, MarksATextureThatMovedInABrighterFrame) {
+  FillFlat(ref_, 100);
+  frame_.Fill([](int, int x, int) { return x % 2 ? 100 : 124; });
+  FillFlat(diffMask_, 0);
+  const FlatHist hist;
+  ASSERT_EQ(construct_diffMask({ref_.get(), {100, hist.counts}}, bgr_.get(),
+                               {frame_.get(), {112, hist.counts}}, weight_.get(), mask_.get(),
+                               diffMask_.get(), overMask_.get()),
+            QHDR_OK);
+  EXPECT_GT(Centre(mask_), 100);
+}
+
 TEST(AddOverGhost, AddsWhatTouchesAKnownGhost) {
   TestImage ref(400, 320, QVL_PAF_YUV444P), over(400, 320, QVL_PAF_YUV444P),
       ghosts(400, 320, QVL_PAF_GRAY), out(400, 320, QVL_PAF_GRAY);
