@@ -116,7 +116,11 @@ template <typename Sample, typename Weigh>
     if (y % 2 != 0) return;
     Sample* chroma = Row<Sample>(*frame, 1, y / 2);
     ExposeChroma(source, Row<Sample>(from, 1, y / 2), exposure, width, exposed);
-    for (int x = 1; x < width; x += 2) weight[x] = weight[x - 1];
+    for (int x = 1; x < width; x += 2) {
+      // What clips has lost its colours: the frame's own ones are better.
+      const bool clips = source[x - 1] >> kExtraBits<Sample> >= kClipped;
+      weight[x - 1] = weight[x] = clips ? 0 : weight[x - 1];
+    }
     MapRow(chroma, width, mix, chroma, exposed, weight);
   };
   const int chunk = (kSlowPixels / width + 2) & ~1;

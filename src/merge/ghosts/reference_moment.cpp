@@ -43,7 +43,10 @@ int WeighMotion(const Image& ref, const Image& low, const Exposure<Sample>& expo
 
 template <typename Sample>
 int TakeExposed(const Image* ref, Image* low, const uint8_t lut[256]) {
-  const Exposure exposure = MeasureExposure<Sample>(*ref, *low, lut);
+  Exposure exposure = MeasureExposure<Sample>(*ref, *low, lut);
+  // Of what clips, the reference tells only the least that it can be.
+  constexpr int kLeast = kClipped << kExtraBits<Sample>;
+  std::fill(exposure.luma + kLeast, std::end(exposure.luma), exposure.luma[kLeast]);
   ImageGuard weights;
   QHDR_TRY(CreateImage(weights.out(), ref->width / 2, ref->height / 2, QVL_PAF_GRAY));
   QHDR_TRY(WeighMotion(*ref, *low, exposure, weights.get()));
@@ -51,7 +54,7 @@ int TakeExposed(const Image* ref, Image* low, const uint8_t lut[256]) {
     constexpr int kBits = kExtraBits<Sample>;
     // Much darker than it should be, it is no light but somebody before it.
     const int bright = std::max(2 * shown - exposed, 0) >> kBits, light = level >> kBits;
-    const int kept = light >= kClipped ? kLight : std::min(LightAt(light), bright);
+    const int kept = std::min(LightAt(light), bright);
     return weight * (kLight - kept) / kLight;
   };
   return MixExposed(*ref, exposure, *weights, 1, *ref, weigh, low);

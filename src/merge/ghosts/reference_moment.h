@@ -7,7 +7,7 @@
 #include "image/image.h"
 
 // Where the frames differ, the low exposure takes the reference's pixels, as dark as its own.
-// What clips in the reference stays as it is.
+// Of what clips in the reference only that stays which is bright enough for a light.
 //   lut  maps the reference's levels onto the low exposure's, on 8 bits
 // Returns 0, 4 or the code of a failed step, with `low` untouched.
 [[nodiscard]] int TakeFigures(const Image* ref, Image* low, const uint8_t lut[256]);
