@@ -4,9 +4,9 @@
 
 #include "image/image.h"
 
-// Where the reference frame clips, the low exposure shows a light, unless something dark
-// stood before it at that moment. Then no frame has seen what is there, and the low
-// exposure takes what it shows of the light around.
+// Where the reference frame clips, the low exposure shows a light, unless something darker
+// was there at that moment. Then no frame has seen what is there, and the low exposure takes
+// what it shows of the light around; if that is nothing, the least that the reference tells.
 // Returns 0, 4 or the code of a failed step, with `low` untouched.
 [[nodiscard]] int FillHiddenLights(const Image* ref, Image* low);
 
