@@ -41,12 +41,11 @@
 [[nodiscard]] int TintLow(Run& run);
 
 // ghost_repair.cpp
-// Repair the ghosts on bright ground, and all others.
+// Repair the ghosts on bright ground, and all others. What else a pair differs by is left to
+// ShowReferenceMoment.
 [[nodiscard]] int RepairBrightByEqual(Run& run);
 [[nodiscard]] int RepairOthersByEqual(Run& run);
 [[nodiscard]] int RepairBrightInPair(Run& run);
-// With two low exposures, all ghosts get the same repair.
-[[nodiscard]] int RepairWithTwoLow(Run& run);
 // Repairs those of the over exposure.
 [[nodiscard]] int RepairOver(Run& run);
 

@@ -172,6 +172,31 @@ void DrawDisc(double light, double ev, int centreX, int centreY, int radius, Ima
   tenBit ? draw(uint16_t{}) : draw(uint8_t{});
 }
 
+// Nothing else clips, so that only the reference tells what is behind the ball in other frames.
+TEST_P(SceneFusion, ShowsWhatClipsAndMovedOnce) {
+  constexpr int kRadius = 40, kFirstX = 545, kApart = 90, kY = 270;  // in the window
+  const SceneBurst& test = GetParam();
+  Burst still(kWidth, kHeight, test.format, test.ev), moving(kWidth, kHeight, test.format, test.ev);
+  for (int i = 0; i < still.list.count; ++i) {
+    for (Burst* burst : {&still, &moving}) {
+      Scene().Render({.ev = test.ev[i] - 2.5, .noise = 1, .noiseSeed = uint32_t(i + 1)},
+                     burst->frame(i).get());
+    }
+    DrawDisc(3, test.ev[i], kFirstX + i * kApart, kY, kRadius, moving.frame(i).get());
+  }
+  ASSERT_EQ(still.Run(SharedEngine(), test.inputMode), QHDR_OK);
+  ASSERT_EQ(moving.Run(SharedEngine(), test.inputMode), QHDR_OK);
+  for (int i = 0; i < still.list.count; ++i) {
+    const int x = kFirstX + i * kApart;
+    const Rect place = {x - kRadius, kY - kRadius, x + kRadius, kY + kRadius};
+    if (i == (test.inputMode == 2)) {  // the reference
+      EXPECT_GT(LeastDifference(*still.out, *moving.out, place), 25);
+    } else {
+      EXPECT_GT(BestCorrelation(*still.out, *moving.out, place), 0.9) << "frame " << i;
+    }
+  }
+}
+
 // By how much a sample differs from all around it, at most. Noise alone makes no specks.
 int LargestSpeck(const Image& image) {
   const int shift = !IsTenBitFrame(image.format) ? 0 : image.format == QVL_PAF_P010_MSB ? 8 : 2;
@@ -301,8 +326,8 @@ TEST(Mode4, KeepsALampBesideWhoMoves) {
   EXPECT_LT(MeanDifference(*still.out, *moving.out, lamp), 4);
 }
 
-// The two low exposures show the light behind somebody who walks on, and the reference's
-// moment stays. Who stops hides it from all later frames, and is shown there.
+// The low exposures show the light behind her. Where she stops before it, no frame does, and it
+// has no texture.
 TEST(Mode5, ShowsOnceWhoPassesALight) {
   constexpr int kWide = 1920, kHigh = 960, kY = 330;
   const std::vector<float> ev = {0, -2, -4, 0};
@@ -324,17 +349,15 @@ TEST(Mode5, ShowsOnceWhoPassesALight) {
   fuse({0, 0, 0, 0}, &empty);
   const struct {
     std::vector<int> walker;
-    int shown;  // the frame whose moment the result shows
-  } cases[] = {{{1080, 1250, 1420, 1590}, 0}, {{1080, 1400, 1400, 1400}, 3}};
+    double change;  // by which her later places may differ from the empty room
+  } cases[] = {{{1080, 1250, 1420, 1590}, 5}, {{1080, 1400, 1400, 1400}, 12}};
   for (const auto& c : cases) {
-    SCOPED_TRACE(c.shown);
+    SCOPED_TRACE(c.change);
     Burst walked(kWide, kHigh, QVL_PAF_NV12, ev);
     fuse(c.walker, &walked);
-    const int shown = c.walker[c.shown];
-    EXPECT_GT(BestCorrelation(*walked.out, *walked.frame(c.shown), place(shown)), 0.95);
-    for (const int x : c.walker) {
-      if (x == shown) continue;
-      EXPECT_LT(MeanDifference(*walked.out, *empty.out, place(x)), 5) << x;
+    EXPECT_GT(BestCorrelation(*walked.out, *walked.frame(0), place(c.walker[0])), 0.95);
+    for (int i = 1; i < 4; ++i) {
+      EXPECT_LT(MeanDifference(*walked.out, *empty.out, place(c.walker[i])), c.change) << i;
     }
   }
 }
