@@ -197,6 +197,29 @@ TEST_P(SceneFusion, ShowsWhatClipsAndMovedOnce) {
   }
 }
 
+// Only the reference shows somebody before the window, so its histogram lacks a part of that light.
+TEST_P(SceneFusion, KeepsTheWallWhenSomebodyHidesALight) {
+  constexpr int kTile = 30, kRight = 460, kBottom = 860;  // of the wall beside the window
+  const SceneBurst& test = GetParam();
+  Burst empty(kWidth, kHeight, test.format, test.ev), hidden(kWidth, kHeight, test.format, test.ev);
+  for (int i = 0; i < empty.list.count; ++i) {
+    SceneView view = {.ev = test.ev[i], .objectX = 720, .objectY = 300};
+    Scene().Render(view, empty.frame(i).get());
+    view.object = i == (test.inputMode == 2);
+    Scene().Render(view, hidden.frame(i).get());
+  }
+  ASSERT_EQ(empty.Run(SharedEngine(), test.inputMode), QHDR_OK);
+  ASSERT_EQ(hidden.Run(SharedEngine(), test.inputMode), QHDR_OK);
+  double worst = 0;
+  for (int y = 0; y < kBottom; y += kTile) {
+    for (int x = 0; x < kRight; x += kTile) {
+      const Rect tile = {x, y, x + kTile, y + kTile};
+      worst = std::max(worst, MeanDifference(*empty.out, *hidden.out, tile));
+    }
+  }
+  EXPECT_LT(worst, 10);
+}
+
 // By how much a sample differs from all around it, at most. Noise alone makes no specks.
 int LargestSpeck(const Image& image) {
   const int shift = !IsTenBitFrame(image.format) ? 0 : image.format == QVL_PAF_P010_MSB ? 8 : 2;
