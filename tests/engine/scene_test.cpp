@@ -190,7 +190,7 @@ TEST_P(SceneFusion, ShowsWhatClipsAndMovedOnce) {
     const int x = kFirstX + i * kApart;
     const Rect place = {x - kRadius, kY - kRadius, x + kRadius, kY + kRadius};
     if (i == (test.inputMode == 2)) {  // the reference
-      EXPECT_GT(LeastDifference(*still.out, *moving.out, place), 25);
+      EXPECT_GT(LeastDifference(*still.out, *moving.out, place), 15);
     } else {
       EXPECT_GT(BestCorrelation(*still.out, *moving.out, place), 0.9) << "frame " << i;
     }

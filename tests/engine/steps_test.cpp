@@ -116,10 +116,11 @@ TEST(FindGhostsInPair, FindsFacesWhereMuchMoved) {
   EXPECT_EQ(Row<uint8_t>(*run->people.movedFaces, 0, y)[x], 255);
 }
 
-// Water that moves, blue and nearly clipped, beside lights that clip.
-TEST(RepairOthersByEqual, KeepsTheColourOfWhatNearlyClips) {
+// Water that moves, blue and nearly clipped. A part of it clips, of which the low exposure knows
+// more.
+TEST(RepairOthersByEqual, KeepsColoursAndLights) {
   constexpr Rect kWater = {320, 160, 480, 320};
-  constexpr int kU = 145, kV = 110;
+  constexpr int kU = 145, kV = 110, kLitEnd = 380;
   Burst burst(kWidth, kHeight, QVL_PAF_NV12, {0, -2, 2, 0});
   for (int i = 0; i < 4; ++i) {
     const bool low = i == 1;
@@ -128,7 +129,8 @@ TEST(RepairOthersByEqual, KeepsTheColourOfWhatNearlyClips) {
       const bool water =
           x >= kWater.left && x < kWater.right && row >= kWater.top && row < kWater.bottom;
       if (plane == 1) return !water ? 128 : low ? (x % 2 ? 118 : 138) : x % 2 ? kV : kU;
-      if (water) return low ? 20 : 235;
+      if (water && x < kLitEnd) return low ? 60 : 255;
+      if (water) return low ? 20 : 225;
       if (x < 120) return low ? 240 : 255;
       const int level = 20 + (x / 23 * 7 + y / 19 * 13) % 29 * 7;
       return low ? level * 45 / 100 : level;
@@ -140,8 +142,10 @@ TEST(RepairOthersByEqual, KeepsTheColourOfWhatNearlyClips) {
   const Image& map = *run->ghosts.map;
   std::fill_n(map.plane[0], map.pitch[0] * map.height, 255);
   ASSERT_EQ(RepairOthersByEqual(*run), QHDR_OK);
-  EXPECT_GT(Row<uint8_t>(*run->low.image, 0, 240)[400], 80);
-  EXPECT_NEAR(Row<uint8_t>(*run->low.image, 1, 120)[400], 138, 3);
+  const uint8_t* luma = Row<uint8_t>(*run->low.image, 0, 240);
+  EXPECT_EQ(luma[350], 60);
+  EXPECT_GT(luma[440], 80);
+  EXPECT_NEAR(Row<uint8_t>(*run->low.image, 1, 120)[440], 138, 3);
 }
 
 TEST(AlignFrames, RemembersWhatTheFramesLackAtTheBorders) {
