@@ -5,6 +5,8 @@
 #include "nn/core/driver.h"
 #include "nn/opencl/memory.h"
 
+struct kelp_back_end;
+extern const kelp_back_end kelp_ocl_back_end;
 extern const kelp_device_ops kelp_ocl_device_ops;
 extern const kelp_env_type kelp_ocl_env_type;
 

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "nn/core/arena.h"
+#include "nn/core/device.h"
 #include "nn/core/half.h"
 #include "nn/core/image_layouts.h"
 
@@ -84,6 +85,12 @@ bool ocl_plan::next_layer() {
 
 void ocl_plan::drop_operator() {
   if (layer_) layer_->op = 0;
+}
+
+uint32_t ocl_plan::operator_code() const {
+  const uint32_t code = kelp_find_op(kelp_ocl_back_end, kind_, kelp_serves_floats);
+  if (!code) throw ocl_refusal{kelp_unsupported};
+  return code;
 }
 
 const kelp_tensor& ocl_plan::find(const kelp_ref_list& list, uint32_t i) const {

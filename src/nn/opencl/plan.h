@@ -58,7 +58,12 @@ class ocl_plan {
   const kelp_dims& in() const { return input().dims; }
   const kelp_dims& out() const { return output().dims; }
 
-  // Makes the layer's operator; all it holds is 0.
+  // Makes the layer's operator; all it holds is 0. The back end's table tells which it is,
+  // unless the kind has several.
+  template <typename Record>
+  Record* add_operator() {
+    return add_operator<Record>(operator_code());
+  }
   template <typename Record>
   Record* add_operator(uint32_t code) {
     const kelp_ref ref = add_record(sizeof(Record));
@@ -94,6 +99,7 @@ class ocl_plan {
   void set_constants(const std::vector<kelp_ref>& refs);
 
  private:
+  uint32_t operator_code() const;
   const kelp_tensor& find(const kelp_ref_list& list, uint32_t i) const;
   kelp_ref add_record(uint32_t bytes);
   kelp_tensor* add_constant(const std::vector<float>& data, const kelp_dims& dims, uint32_t layout);
