@@ -1,4 +1,14 @@
-// The layer kinds.
+// The layer kinds. What a new one touches in src/nn, in this order; a device may lack it:
+//   core/catalogue.h     its number, and kelp_kind_count
+//   core/layers.h        its parameters, if it has any
+//   core/shape_rules.h   its shape rule, with a shape_*.cpp, unless it shares another's
+//   core/catalogue.cpp   its row
+//   cpu/operators.h      the processor's operator, which lies in cpu/ops/
+//   opencl/ops/          OpenCL's, declared in its operators.h; kernels lie in opencl/kernels/
+//   opencl/planner.cpp   what that operator holds in a new network, and its constants
+//   vulkan/operators.h   Vulkan's, with a file beside it; shaders lie in vulkan/shaders/
+//   */back_end.cpp       a row for each of these operators
+// A case in tests/support/layer_cases.cpp then compares the devices.
 #pragma once
 
 #include <array>

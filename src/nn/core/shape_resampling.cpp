@@ -24,7 +24,7 @@ uint32_t infer_upsample(shape_rule_context& s) {
   return s.set4(in.n, in.c, in.h * factor, in.w * factor);
 }
 
-uint32_t infer_kind56(shape_rule_context& s) {
+uint32_t infer_upsample3d(shape_rule_context& s) {
   const shape in = s.in();
   const auto& p = s.params<kelp_kind56_params>();
   return s.set({in.n, in.c, in.h * p.factor_h, in.w * p.factor_w, in.d * p.factor_d});
@@ -72,7 +72,7 @@ uint32_t infer_resize_nearest(shape_rule_context& s) {
   return kelp_ok;
 }
 
-uint32_t infer_kind45(shape_rule_context& s) {
+uint32_t infer_unpool(shape_rule_context& s) {
   const shape in = s.in();
   auto& p = s.params<kelp_kind45_params>();
   // The first computed size stays.

@@ -156,7 +156,7 @@ uint32_t infer_concat(shape_rule_context& s) {
   return s.set(out);
 }
 
-uint32_t infer_kind40(shape_rule_context& s) {
+uint32_t infer_shufflechannel_concat(shape_rule_context& s) {
   const int axis = s.params<kelp_kind40_params>().axis;
   if (!is_axis(axis, 4)) return kelp_bad_argument;
   shape out = s.in();
@@ -258,8 +258,8 @@ uint32_t infer_pad2(shape_rule_context& s) {
                 in.h + p.pad_top + p.pad_bottom, in.w + p.pad_left + p.pad_right);
 }
 
-uint32_t infer_kind66(shape_rule_context& s) { return change_plane(s, 1); }
-uint32_t infer_kind67(shape_rule_context& s) { return change_plane(s, -1); }
+uint32_t infer_pack(shape_rule_context& s) { return change_plane(s, 1); }
+uint32_t infer_unpack(shape_rule_context& s) { return change_plane(s, -1); }
 
 uint32_t infer_depth_to_space(shape_rule_context& s) {
   const shape in = s.in();
@@ -277,21 +277,21 @@ uint32_t infer_space_to_depth(shape_rule_context& s) {
   return s.set4(in.n, block * block * in.c, in.h / block, in.w / block);
 }
 
-uint32_t infer_kind86(shape_rule_context& s) {
+uint32_t infer_batch_to_space(shape_rule_context& s) {
   const shape in = s.in();
   const i32 block = s.params<kelp_batch_to_space_params>().block_size;
   if (!divides(block * block, in.n)) return kelp_bad_argument;
   return s.set4(in.n / (block * block), in.c, in.h * block, in.w * block);
 }
 
-uint32_t infer_kind87(shape_rule_context& s) {
+uint32_t infer_space_to_batch(shape_rule_context& s) {
   const shape in = s.in();
   const i32 block = s.params<kelp_batch_to_space_params>().block_size;
   if (!divides(block, in.h) || !divides(block, in.w)) return kelp_bad_argument;
   return s.set4(block * block * in.n, in.c, in.h / block, in.w / block);
 }
 
-uint32_t infer_kind58(shape_rule_context& s) {
+uint32_t infer_constexpand(shape_rule_context& s) {
   const auto& p = s.params<kelp_kind58_params>();
   if (p.axis != 1) return kelp_unsupported;
   shape out = s.in();
@@ -299,7 +299,7 @@ uint32_t infer_kind58(shape_rule_context& s) {
   return s.set(out);
 }
 
-uint32_t infer_kind111(shape_rule_context& s) {
+uint32_t infer_gather(shape_rule_context& s) {
   const shape a = s.in(0), b = s.in(1);
   if (a.d != 1 || b.d != 1) return kelp_bad_argument;
   const auto& p = s.params<kelp_kind111_params>();
@@ -311,7 +311,7 @@ uint32_t infer_kind111(shape_rule_context& s) {
   return s.set(out);
 }
 
-uint32_t infer_kind112(shape_rule_context& s) {
+uint32_t infer_topk(shape_rule_context& s) {
   const auto& p = s.params<kelp_kind112_params>();
   if (!is_axis(p.axis, 5)) return kelp_bad_argument;
   shape out = s.in();
@@ -328,11 +328,11 @@ uint32_t infer_kind131(shape_rule_context& s) {
   return s.set({p.out_n, p.out_c, p.size, in.w, p.out_d});
 }
 
-uint32_t infer_kind30(shape_rule_context& s) {
+uint32_t infer_lstm(shape_rule_context& s) {
   const auto& p = s.params<kelp_kind30_params>();
   return s.set4(p.out_n, p.out_c, p.out_h, p.out_w);
 }
-uint32_t infer_kind32(shape_rule_context& s) {
+uint32_t infer_rotate(shape_rule_context& s) {
   const auto& p = s.params<kelp_kind32_params>();
   return s.set4(p.out_n, p.out_c, p.out_h, p.out_w);
 }

@@ -208,16 +208,16 @@ uint32_t infer_ifft(shape_rule_context& s) {
   return s.set(out);
 }
 
-uint32_t infer_kind50(shape_rule_context& s) {
+uint32_t infer_channel_multiply_add(shape_rule_context& s) {
   const shape a = s.in(0), b = s.in(1);
   return s.set4(a.n, a.c, std::max(a.h, b.h), std::max(a.w, b.w));
 }
 
-uint32_t infer_kind51(shape_rule_context& s) {
+uint32_t infer_detection(shape_rule_context& s) {
   return s.set4(1, 1, s.params<kelp_kind51_params>().keep_top_k, 7);
 }
 
-uint32_t infer_kind54(shape_rule_context& s) {
+uint32_t infer_bilateral_slice_apply(shape_rule_context& s) {
   const shape like = s.in(2);
   const auto& p = s.params<kelp_kind54_params>();
   const i32 classes = p.has_background != 0 ? like.c + 1 : like.c;
@@ -229,7 +229,7 @@ uint32_t infer_kind103(shape_rule_context& s) {
   return s.set4(s.in(1).n, s.in(0).c, p.out_h, p.out_w);
 }
 
-uint32_t infer_kind113(shape_rule_context& s) {
+uint32_t infer_cost_volume(shape_rule_context& s) {
   const shape in = s.in();
   return s.set4(in.n, s.params<kelp_kind113_params>().out_c, in.h, in.w);
 }
@@ -242,7 +242,7 @@ uint32_t infer_kind114(shape_rule_context& s) {
   return s.set(out, 1);
 }
 
-uint32_t infer_kind137(shape_rule_context& s) {
+uint32_t infer_scatter_elements(shape_rule_context& s) {
   shape out;
   auto& p = s.params<kelp_kind137_params>();
   if (p.source == 0 && s.input_count() > 0) {

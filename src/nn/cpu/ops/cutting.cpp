@@ -184,7 +184,7 @@ uint32_t weave(const op_call& call, const kelp_tensor* second) {
   return kelp_ok;
 }
 
-uint32_t kind40(const op_call& call) {
+uint32_t shufflechannel_concat(const op_call& call) {
   const uint32_t dtype = call.in.dtype;
   if (call.params<kelp_kind40_params>().axis != 1 || call.layer.inputs.count != 2 ||
       (dtype != kelp_f32 && dtype != kelp_u8)) {
@@ -207,4 +207,4 @@ const kelp_op_type cpu_slice = {.object_size = 4,
                                 .run = run_op<slice, reach_depth | reach_outputs>};
 const kelp_op_type cpu_crop = {.object_size = 36, .run = run_op<crop>};
 const kelp_op_type cpu_pad = {.object_size = 36, .run = run_op<pad, reach_depth>};
-const kelp_op_type cpu_kind40 = {.object_size = 36, .run = run_op<kind40>};
+const kelp_op_type cpu_kind40 = {.object_size = 36, .run = run_op<shufflechannel_concat>};

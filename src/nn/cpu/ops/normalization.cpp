@@ -297,7 +297,7 @@ uint32_t divide_by_length(const op_call& call) {
   return kelp_ok;
 }
 
-uint32_t kind63(const op_call& call) {
+uint32_t lp_normalize(const op_call& call) {
   if (call.in.dtype == kelp_u8) return kelp_unsupported;
   const auto& p = call.params<kelp_kind63_params>();
   if (p.exponent != 2.0f || p.axis != 1) return kelp_unsupported;
@@ -307,7 +307,7 @@ uint32_t kind63(const op_call& call) {
 
 // Shares of the channels at each place: relative to the largest, without the small
 // ones, then relative to the sum of the rest.
-uint32_t kind55(const op_call& call) {
+uint32_t max_select_norm(const op_call& call) {
   if (call.in.dtype != kelp_f32) return kelp_unsupported;
   if (call.out.dtype != kelp_f32 || !same_dims(call.in.dims, call.out.dims)) {
     return kelp_bad_argument;
@@ -346,8 +346,8 @@ uint32_t kind55(const op_call& call) {
 
 }  // namespace
 
-const kelp_op_type cpu_kind55 = {.object_size = 44, .run = run_op<kind55>};
+const kelp_op_type cpu_kind55 = {.object_size = 44, .run = run_op<max_select_norm>};
 const kelp_op_type cpu_layernorm = {.object_size = 40, .run = run_op<layernorm>};
 const kelp_op_type cpu_instancenorm = {.object_size = 44, .run = run_op<instancenorm>};
 const kelp_op_type cpu_normalize = {.object_size = 36, .run = run_op<normalize>};
-const kelp_op_type cpu_kind63 = {.object_size = 36, .run = run_op<kind63>};
+const kelp_op_type cpu_kind63 = {.object_size = 36, .run = run_op<lp_normalize>};

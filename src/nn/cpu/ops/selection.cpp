@@ -46,7 +46,7 @@ uint32_t scale_channels(const op_call& call, const kelp_tensor* inputs[3]) {
   return kelp_ok;
 }
 
-uint32_t kind50(const op_call& call) {
+uint32_t channel_multiply_add(const op_call& call) {
   const uint32_t count = call.layer.inputs.count;
   if (count != 2 && count != 3) return kelp_bad_argument;
   const kelp_tensor* inputs[3] = {};
@@ -86,7 +86,7 @@ uint32_t mark_largest(const op_call& call, Element mark) {
   return kelp_ok;
 }
 
-uint32_t kind60(const op_call& call) {
+uint32_t max_select(const op_call& call) {
   if (!same_dims(call.in.dims, call.out.dims)) return kelp_bad_argument;
   if (call.in.dtype != call.out.dtype) return kelp_unsupported;
   if (call.in.dtype == kelp_f32) return mark_largest<float>(call, 1.0f);
@@ -96,7 +96,7 @@ uint32_t kind60(const op_call& call) {
 
 // Keeps what is equal in both tensors: with its own maxima as the second, a map's
 // peaks.
-uint32_t kind59(const op_call& call) {
+uint32_t equal_select(const op_call& call) {
   const kelp_tensor* second = bound_input(call.net, call.layer, 1);
   if (!second) return kelp_bad_argument;
   if (call.out.dtype != kelp_f32) return kelp_unsupported;
@@ -115,12 +115,12 @@ uint32_t kind59(const op_call& call) {
 }
 
 // A layer for other devices: here only its mode is tested.
-uint32_t kind64(kelp_net* net, kelp_ref, kelp_ref layer) {
+uint32_t device_pack(kelp_net* net, kelp_ref, kelp_ref layer) {
   const int32_t mode = layer_params<kelp_kind64_params>(net, layer).mode;
   return mode == 2 || mode < 0 || mode > 7 ? kelp_bad_argument : kelp_ok;
 }
 
-uint32_t kind70(const op_call& call) {
+uint32_t cast(const op_call& call) {
   if (call.params<kelp_kind70_params>().target_type != 4 || call.in.dtype != kelp_f32 ||
       call.out.dtype != kelp_i32 || !same_dims(call.in.dims, call.out.dims)) {
     return kelp_bad_argument;
@@ -236,10 +236,10 @@ uint32_t gather(const op_call& call) {
 
 }  // namespace
 
-const kelp_op_type cpu_kind50 = {.object_size = 36, .run = run_op<kind50>};
-const kelp_op_type cpu_kind60 = {.object_size = 40, .run = run_op<kind60>};
-const kelp_op_type cpu_kind70 = {.object_size = 36, .run = run_op<kind70>};
+const kelp_op_type cpu_kind50 = {.object_size = 36, .run = run_op<channel_multiply_add>};
+const kelp_op_type cpu_kind60 = {.object_size = 40, .run = run_op<max_select>};
+const kelp_op_type cpu_kind70 = {.object_size = 36, .run = run_op<cast>};
 const kelp_op_type cpu_kind111 = {.object_size = 40, .run = run_op<gather>};
 const kelp_op_type cpu_argmax = {.object_size = 36, .run = run_op<argmax>};
-const kelp_op_type cpu_kind59 = {.object_size = 36, .run = run_op<kind59>};
-const kelp_op_type cpu_kind64 = {.object_size = 40, .run = kind64};
+const kelp_op_type cpu_kind59 = {.object_size = 36, .run = run_op<equal_select>};
+const kelp_op_type cpu_kind64 = {.object_size = 40, .run = device_pack};

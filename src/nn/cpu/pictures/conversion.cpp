@@ -59,7 +59,7 @@ uint32_t to_rgb(const op_call& call) {
                 : convert_to_rgb(pictures, tensor_view<uint8_t>(call.out), order);
 }
 
-uint32_t kind78(const op_call& call) {
+uint32_t i422_to_rgb(const op_call& call) {
   if (call.in.dtype == kelp_f32) return kelp_unsupported;
   return to_rgb<yuv_form::y_u_v_422, kelp_bad_argument>(call);
 }
@@ -163,7 +163,7 @@ const kelp_op_type cpu_kind71 = {.object_size = 36,
                                  .run = run_op<to_rgb<yuv_form::y_v_u, kelp_unsupported>>};
 const kelp_op_type cpu_I420_to_rgb = {.object_size = 36,
                                       .run = run_op<to_rgb<yuv_form::y_u_v, kelp_bad_argument>>};
-const kelp_op_type cpu_kind78 = {.object_size = 36, .run = run_op<kind78>};
+const kelp_op_type cpu_kind78 = {.object_size = 36, .run = run_op<i422_to_rgb>};
 const kelp_op_type cpu_kind80 = {.object_size = 36,
                                  .run = run_op<to_rgb<yuv_form::yuyv, kelp_unsupported>>};
 const kelp_op_type cpu_rgb_to_nv21 = {.object_size = 36, .run = run_op<rgb_to_nv21>};

@@ -149,7 +149,7 @@ uint32_t crop_yuv(const op_call& call) {
 }
 
 // Every plane on its own.
-uint32_t kind74(const op_call& call) {
+uint32_t crop_planes(const op_call& call) {
   if (call.in.dtype != kelp_u8) return kelp_bad_argument;
   const int32_t method = call.params<kelp_kind74_params>().resize_method;
   if ((method != bilinear && method != nearest) || call.out.dtype != kelp_u8) {
@@ -214,7 +214,7 @@ constexpr kelp_op_type crop_type = {.object_size = 40, .run = run_op<crop_yuv<fo
 }  // namespace
 
 const kelp_op_type cpu_kind73 = crop_type<yuv_form::y_v_u>;
-const kelp_op_type cpu_kind74 = {.object_size = 40, .run = run_op<kind74>};
+const kelp_op_type cpu_kind74 = {.object_size = 40, .run = run_op<crop_planes>};
 const kelp_op_type cpu_kind83 = crop_type<yuv_form::y_u_v>;
 const kelp_op_type cpu_kind89 = crop_type<yuv_form::y_uv, kelp_bad_argument>;
 const kelp_op_type cpu_kind91 = crop_type<yuv_form::y_u_v_422>;

@@ -122,7 +122,7 @@ uint32_t turn_to_gray(const op_call& call, int width, Gray&& gray) {
   return kelp_ok;
 }
 
-uint32_t kind98(const op_call& call) {
+uint32_t turn_rgb_to_gray(const op_call& call) {
   if (call.in.dtype != kelp_u8 || call.in.dims.c != 3) return kelp_bad_argument;
   const int32_t order = call.params<kelp_kind88_params>().channel_order;
   if (!is_plane_order(order)) return kelp_unsupported;
@@ -168,7 +168,7 @@ uint32_t turn_single(const op_call& call) {
   return kelp_ok;
 }
 
-uint32_t kind85(const op_call& call) {
+uint32_t turn_planes(const op_call& call) {
   const int channels = call.in.dims.c;
   if (call.in.dtype != kelp_u8 && call.in.dtype != kelp_u16) return kelp_bad_argument;
   if (channels != call.out.dims.c || call.in.dtype != call.out.dtype) return kelp_unsupported;
@@ -195,7 +195,8 @@ uint32_t kind85(const op_call& call) {
 
 }  // namespace
 
-const kelp_op_type cpu_kind85 = {.object_size = 40, .run = run_op<kind85>};
+const kelp_op_type cpu_kind85 = {.object_size = 40, .run = run_op<turn_planes>};
+// Its layers bring the planes as Y, V, U; it takes them for Y, U, V all the same.
 const kelp_op_type cpu_kind88 = {.object_size = 40,
                                  .run = run_op<turn_yuv<yuv_form::y_u_v, kelp_bad_argument>>};
 const kelp_op_type cpu_kind90 = {.object_size = 40,
@@ -204,7 +205,7 @@ const kelp_op_type cpu_kind92 = {.object_size = 36,
                                  .run = run_op<turn_yuv<yuv_form::y_u_v_422, kelp_bad_argument>>};
 const kelp_op_type cpu_kind94 = {.object_size = 36,
                                  .run = run_op<turn_yuv<yuv_form::yuyv, kelp_bad_argument>>};
-const kelp_op_type cpu_kind98 = {.object_size = 36, .run = run_op<kind98>};
+const kelp_op_type cpu_kind98 = {.object_size = 36, .run = run_op<turn_rgb_to_gray>};
 const kelp_op_type cpu_kind99 = {.object_size = 36, .run = run_op<turn_plane<1>>};
 const kelp_op_type cpu_kind100 = {.object_size = 36, .run = run_op<turn_plane<2>>};
 const kelp_op_type cpu_kind101 = {.object_size = 36,

@@ -83,7 +83,7 @@ uint32_t pool_max(const op_call& call, const pooled_volume& v) {
   return kelp_ok;
 }
 
-uint32_t kind65(const op_call& call) {
+uint32_t pooling3d(const op_call& call) {
   const kelp_dims &from = call.in.dims, &to = call.out.dims;
   if (call.in.dtype != kelp_f32 && call.in.dtype != kelp_u8) return kelp_unsupported;
   if (call.out.dtype != call.in.dtype) return kelp_unsupported;
@@ -110,4 +110,4 @@ uint32_t kind65(const op_call& call) {
 
 }  // namespace
 
-const kelp_op_type cpu_kind65 = {.object_size = 44, .run = run_op<kind65, reach_depth>};
+const kelp_op_type cpu_kind65 = {.object_size = 44, .run = run_op<pooling3d, reach_depth>};
