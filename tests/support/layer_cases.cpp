@@ -75,15 +75,17 @@ LayerCase Weighted(std::string name, uint32_t kind, kelp_dims in, kelp_dims weig
 std::vector<LayerCase> Activations() {
   std::vector<LayerCase> cases = {
       SimpleCase("relu", kind_relu, {kOdd}),
-      SimpleCase("relu6", 34, {kEven}),
-      SimpleCase("sigmoid", 11, {kOdd}),
-      SimpleCase("tanh", 43, {kOdd}),
-      SimpleCase("hardswish", 52, {kOdd}),
-      SimpleCase("elu", 109, {kOdd}, With<kelp_elu_params>([](auto& p) { p.alpha = 0.5f; })),
-      SimpleCase("prelu", 16, {kOdd}, {}, {Vector(Weights(5))}),
-      SimpleCase("clamp", 44, {kOdd}, {}, {Vector({1, 2, 3, 1, 0.5f}), Vector(Weights(5, -1))}),
-      SimpleCase("scale", 25, {kOdd}, {}, {Vector(Weights(5, 1)), Vector(Weights(5))}),
-      SimpleCase("normalize", 37, {{2, 3, 5, 7, 1}}, With<kelp_normalize_params>([](auto& p) {
+      SimpleCase("relu6", kind_relu6, {kEven}),
+      SimpleCase("sigmoid", kind_sigmoid, {kOdd}),
+      SimpleCase("tanh", kind_tanh, {kOdd}),
+      SimpleCase("hardswish", kind_hardswish, {kOdd}),
+      SimpleCase("elu", kind_elu, {kOdd}, With<kelp_elu_params>([](auto& p) { p.alpha = 0.5f; })),
+      SimpleCase("prelu", kind_prelu, {kOdd}, {}, {Vector(Weights(5))}),
+      SimpleCase("clamp", kind_clamp, {kOdd}, {},
+                 {Vector({1, 2, 3, 1, 0.5f}), Vector(Weights(5, -1))}),
+      SimpleCase("scale", kind_scale, {kOdd}, {}, {Vector(Weights(5, 1)), Vector(Weights(5))}),
+      SimpleCase("normalize", kind_normalize, {{2, 3, 5, 7, 1}},
+                 With<kelp_normalize_params>([](auto& p) {
                    for (int i = 0; i < 4; ++i) {
                      p.means[i] = static_cast<float>(i);
                      p.scales[i] = 0.5f + static_cast<float>(i);
@@ -92,7 +94,7 @@ std::vector<LayerCase> Activations() {
   };
   cases[8].types = LayerCase::floats;  // quantised factors are whole numbers of their own
   for (int function = 0; function < 7; ++function) {
-    LayerCase math = SimpleCase("math " + std::to_string(function), 46, {kOdd},
+    LayerCase math = SimpleCase("math " + std::to_string(function), kind_math, {kOdd},
                                 With<kelp_math_params>([=](auto& p) {
                                   p = {function, 1.5f};
                                 }));
@@ -177,7 +179,7 @@ std::vector<LayerCase> Products() {
                                            p.num_output = p.output_c = 6;
                                            p.bias_term = 1;
                                          }),
-      SimpleCase("matrices", 102, {{2, 5, 4, 7, 1}, {1, 5, 7, 6, 1}}),
+      SimpleCase("matrices", kind_matmul, {{2, 5, 4, 7, 1}, {1, 5, 7, 6, 1}}),
       Weighted<kelp_conv3d_params>("volume", 57, {2, 5, 5, 7, 4}, {6, 5, 3, 3, 3},
                                    [](auto& p) {
                                      p.num_output = 6;
@@ -239,10 +241,10 @@ std::vector<LayerCase> Movements() {
     });
   };
   std::vector<LayerCase> cases = {
-      SimpleCase("permute 0 2 3 1", 7, {kOdd}),
-      SimpleCase("permute 0 3 1 2", 7, {kOdd}, permute(3, 1, 2)),
-      SimpleCase("permute 0 1 3 2", 7, {kEven}, permute(1, 3, 2)),
-      SimpleCase("transpose", 27, {kOdd}, With<kelp_transpose_params>([](auto& p) {
+      SimpleCase("permute 0 2 3 1", kind_permute, {kOdd}),
+      SimpleCase("permute 0 3 1 2", kind_permute, {kOdd}, permute(3, 1, 2)),
+      SimpleCase("permute 0 1 3 2", kind_permute, {kEven}, permute(1, 3, 2)),
+      SimpleCase("transpose", kind_transpose, {kOdd}, With<kelp_transpose_params>([](auto& p) {
                    p.order[1] = 3;
                    p.order[2] = 1;
                    p.order[3] = 2;
@@ -253,11 +255,12 @@ std::vector<LayerCase> Movements() {
                    p.target[2] = 5;
                    p.target[3] = 5;
                  })),
-      SimpleCase("flatten", 8, {kOdd}),
-      SimpleCase("crop", 69, {kOdd}, With<kelp_crop_params>([](auto& p) {
+      SimpleCase("flatten", kind_flatten, {kOdd}),
+      SimpleCase("crop", kind_crop, {kOdd}, With<kelp_crop_params>([](auto& p) {
                    p = {2, 1, 3, 4};
                  })),
-      SimpleCase("strided slice", 61, {kOdd}, With<kelp_strided_slice_params>([](auto& p) {
+      SimpleCase("strided slice", kind_strided_slice, {kOdd},
+                 With<kelp_strided_slice_params>([](auto& p) {
                    p.axes[0] = 1;
                    p.axes[1] = 3;
                    p.begins[1] = 1;
@@ -267,24 +270,24 @@ std::vector<LayerCase> Movements() {
                    p.ends[3] = 7;
                    p.strides[3] = 3;
                  })),
-      SimpleCase("tile", 48, {kOdd}, With<kelp_tile_params>([](auto& p) {
+      SimpleCase("tile", kind_tile, {kOdd}, With<kelp_tile_params>([](auto& p) {
                    p.repeat_n = p.repeat_d = 1;
                    p.repeat_c = p.repeat_w = 2;
                    p.repeat_h = 3;
                  })),
-      SimpleCase("pad", 26, {kOdd}, pad(0)),
-      SimpleCase("pad reflect", 26, {kOdd}, pad(1)),
-      SimpleCase("pad symmetric", 26, {kOdd}, pad(2)),
-      SimpleCase("pad replicate", 26, {kOdd}, pad(3)),
-      SimpleCase("depth to space", 28, {{2, 8, 3, 4, 1}}, blocks(1)),
-      SimpleCase("depth to space by place", 28, {{2, 8, 3, 4, 1}}, blocks(0)),
-      SimpleCase("space to depth", 29, {{2, 5, 4, 6, 1}}, blocks(0)),
-      SimpleCase("shuffle", 18, {{2, 6, 5, 7, 1}},
+      SimpleCase("pad", kind_pad, {kOdd}, pad(0)),
+      SimpleCase("pad reflect", kind_pad, {kOdd}, pad(1)),
+      SimpleCase("pad symmetric", kind_pad, {kOdd}, pad(2)),
+      SimpleCase("pad replicate", kind_pad, {kOdd}, pad(3)),
+      SimpleCase("depth to space", kind_depth_to_space, {{2, 8, 3, 4, 1}}, blocks(1)),
+      SimpleCase("depth to space by place", kind_depth_to_space, {{2, 8, 3, 4, 1}}, blocks(0)),
+      SimpleCase("space to depth", kind_space_to_depth, {{2, 5, 4, 6, 1}}, blocks(0)),
+      SimpleCase("shuffle", kind_shufflechannel, {{2, 6, 5, 7, 1}},
                  With<kelp_shufflechannel_params>([](auto& p) { p.group = 3; })),
       {"slice",
        {kOdd},
        [](net_builder& net, const Tensors& x) {
-         return net.add(17, x, 2, {}, With<kelp_slice_params>([](auto& p) {
+         return net.add(kind_slice, x, 2, {}, With<kelp_slice_params>([](auto& p) {
                           p.axis = 1;
                           p.points[0] = 3;
                           p.count = 2;
@@ -315,8 +318,8 @@ std::vector<LayerCase> Samplings() {
       SimpleCase("bilinear", kind_resize_bilinear, {kOdd}, bilinear(0, 0, 8, 11)),
       SimpleCase("bilinear corners", kind_resize_bilinear, {kOdd}, bilinear(1, 0, 3, 13)),
       SimpleCase("bilinear centres", kind_resize_bilinear, {kOdd}, bilinear(0, 1, 9, 4)),
-      SimpleCase("nearest", 33, {kOdd}, nearest(0, 8, 11)),
-      SimpleCase("nearest corners", 33, {kOdd}, nearest(1, 9, 13)),
+      SimpleCase("nearest", kind_resize_nearest, {kOdd}, nearest(0, 8, 11)),
+      SimpleCase("nearest corners", kind_resize_nearest, {kOdd}, nearest(1, 9, 13)),
   };
   cases[3].scale = cases[4].scale = 1 / 16.0f;  // codes stay
   return cases;
@@ -353,9 +356,9 @@ std::vector<LayerCase> Sums() {
       SimpleCase("softmax of channels", kind_softmax, {kOdd}),
       SimpleCase("softmax of rows", kind_softmax, {kOdd},
                  With<kelp_softmax_params>([](auto& p) { p.axis = 3; })),
-      SimpleCase("mean of planes", 36, {kOdd}, reduce(0, {0, 0, 1, 1, 0})),
-      SimpleCase("sum of channels", 36, {kOdd}, reduce(1, {0, 1, 0, 0, 0})),
-      SimpleCase("largest column", 104, {kOdd},
+      SimpleCase("mean of planes", kind_reduction, {kOdd}, reduce(0, {0, 0, 1, 1, 0})),
+      SimpleCase("sum of channels", kind_reduction, {kOdd}, reduce(1, {0, 1, 0, 0, 0})),
+      SimpleCase("largest column", kind_argmax, {kOdd},
                  With<kelp_argmax_params>([](auto& p) { p.axis = 3; })),
   };
   for (LayerCase& c : cases) {
@@ -375,7 +378,7 @@ std::vector<LayerCase> Normalisations() {
                    p = {1e-3f, kelp_affine, 1};
                  }),
                  {Vector(Weights(5, 1)), Vector(Weights(5))}),
-      SimpleCase("layer", 115, {kOdd}, With<kelp_layernorm_params>([](auto& p) {
+      SimpleCase("layer", kind_layernorm, {kOdd}, With<kelp_layernorm_params>([](auto& p) {
                    p = {1e-3f, 1, kelp_affine, 0, 0};
                  }),
                  {Vector(Weights(5, 1)), Vector(Weights(5))}),

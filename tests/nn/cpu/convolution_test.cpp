@@ -337,14 +337,16 @@ TEST(Convolution, KeepsLargeSumsOfBytes) {
 TEST(Convolution, ReadsPaddedRowsOfWeights) {
   for (const uint32_t kind : {kind_convolution, kind_deconvolution}) {
     LayerRun<uint8_t> run(kind);
-    run.Input({1, 1, 1, 1, 1}, {1}).Words(14, {2, 2}).Words(kind == 2 ? 29 : 28, {1});
-    run.Words(20, kind == 2 ? std::vector{1, 1, 1, 1} : std::vector{0});
+    run.Input({1, 1, 1, 1, 1}, {1})
+        .Words(14, {2, 2})
+        .Words(kind == kind_convolution ? 29 : 28, {1});
+    run.Words(20, kind == kind_convolution ? std::vector{1, 1, 1, 1} : std::vector{0});
     run.Constant(Bytes{1, 2, 0, 0, 0, 0, 0, 0, 3, 4, 0, 0, 0, 0, 0, 0}, {1, 1, 2, 2, 1});
     run.Loaded([](kelp_net* net) {
       const auto* layer = object_at<kelp_layer>(net, element(net, net->layers, 0));
       tensor_at(net, layer->consts, 0)->align[3] = 8;
     });
-    EXPECT_EQ(run(), kind == 2 ? (Bytes{4, 3, 2, 1}) : (Bytes{1, 2, 3, 4}));
+    EXPECT_EQ(run(), kind == kind_convolution ? (Bytes{4, 3, 2, 1}) : (Bytes{1, 2, 3, 4}));
   }
 }
 

@@ -101,7 +101,7 @@ TEST(Output, CopiesRawOnlyBehindADevicePack) {
   const auto values = builder.input({1, 1, 1, 4, 1});
   const auto plain = builder.add(kind_relu, {values}, [](layer_words) {});
   builder.output(plain, kelp_u8);
-  builder.output(builder.add(64, {values}, [](layer_words) {}));
+  builder.output(builder.add(kind_device_pack, {values}, [](layer_words) {}));
   LoadedNet net(builder.build());
   const Floats input = {1, 2, 3, 4};
   Bytes bytes(5, 9);
@@ -112,10 +112,10 @@ TEST(Output, CopiesRawOnlyBehindADevicePack) {
 }
 
 TEST(Output, KeepsWhatALayerPacked) {
-  LayerRun<float> floats(66);
+  LayerRun<float> floats(kind_pack);
   floats.Input({1, 3, 2, 5, 1}, Counting<float>(30)).Words(9, {3});
   EXPECT_EQ(floats(), Counting<float>(30));
-  LayerRun<uint8_t> bytes(66);
+  LayerRun<uint8_t> bytes(kind_pack);
   bytes.Input({1, 1, 2, 3, 1}, Counting<uint8_t>(6)).Words(9, {3});
   EXPECT_EQ(bytes(), Counting<uint8_t>(6));
 }
@@ -125,8 +125,8 @@ TEST(Output, KeepsWhatALayerPacked) {
 TEST(Output, LeavesFormerBuffersAlone) {
   net_builder builder;
   const auto mode8 = [](layer_words words) { words.set(9, 8); };
-  const auto packed = builder.add(66, {builder.input({1, 2, 1, 4, 1})}, mode8);
-  const auto result = builder.add(67, {packed}, mode8);
+  const auto packed = builder.add(kind_pack, {builder.input({1, 2, 1, 4, 1})}, mode8);
+  const auto result = builder.add(kind_unpack, {packed}, mode8);
   for (const auto t : {packed, result}) builder.at(t).layout = kelp_interleaved;
   builder.at(packed).align[1] = 4;
   builder.output(result, kelp_f32, kelp_interleaved);

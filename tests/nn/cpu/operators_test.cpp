@@ -126,7 +126,7 @@ TEST(Pooling, MaximaFindTheirWayBack) {
       net.add(kind_pooling, {net.input({1, 2, 4, 5, 1})}, 2, {}, [](layer_words words) {
         words.set(12, {2, 2, 2, 2});
       });
-  net.output(net.add(45, pooled, [](layer_words words) { words.set(12, {4, 5}); }));
+  net.output(net.add(kind_unpool, pooled, [](layer_words words) { words.set(12, {4, 5}); }));
   LoadedNet loaded(net.build());
   Floats x = Counting(40, 1);
   const Floats result = loaded.Run({x})[0];
@@ -216,11 +216,11 @@ TEST(Activations, FollowTheirFormulas) {
   };
   const Case cases[] = {
       {kind_relu, {0, 0, 0, 1, 4, 8}},
-      {34, {0, 0, 0, 1, 4, 6}},
-      {52, {0, -1 / 3.0f, 0, 2 / 3.0f, 4, 8}},
-      {109, {0.5f * std::expm1(-4.0f), 0.5f * std::expm1(-1.0f), 0, 1, 4, 8}},
-      {11, {0.0179862f, 0.2689414f, 0.5f, 0.7310586f, 0.9820138f, 0.9996646f}},
-      {43, {std::tanh(-4.0f), std::tanh(-1.0f), 0, std::tanh(1.0f), std::tanh(4.0f), 1}},
+      {kind_relu6, {0, 0, 0, 1, 4, 6}},
+      {kind_hardswish, {0, -1 / 3.0f, 0, 2 / 3.0f, 4, 8}},
+      {kind_elu, {0.5f * std::expm1(-4.0f), 0.5f * std::expm1(-1.0f), 0, 1, 4, 8}},
+      {kind_sigmoid, {0.0179862f, 0.2689414f, 0.5f, 0.7310586f, 0.9820138f, 0.9996646f}},
+      {kind_tanh, {std::tanh(-4.0f), std::tanh(-1.0f), 0, std::tanh(1.0f), std::tanh(4.0f), 1}},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.kind);
@@ -232,13 +232,13 @@ TEST(Activations, FollowTheirFormulas) {
   bright.Input({1, 1, 1, 3, 1}, {1, 100, 255});
   bright.Tensors([](std::vector<kelp_tensor*> inputs, kelp_tensor&) { inputs[0]->scale = 2.5f; });
   EXPECT_EQ(bright(), (Bytes{3, 250, 255}));
-  LayerRun<float> prelu(16);
+  LayerRun<float> prelu(kind_prelu);
   prelu.Input({1, 2, 1, 1, 1}, {-2, -2}).Constant(Floats{0.5f, 3}, {2, 1, 1, 1, 1});
   EXPECT_EQ(prelu(), (Floats{-1, -6}));
-  LayerRun<uint16_t> copy(14);
+  LayerRun<uint16_t> copy(kind_copy);
   copy.Input({1, 1, 1, 5, 1}, Counting<uint16_t>(5));
   EXPECT_EQ(copy(), Counting<uint16_t>(5));
-  LayerRun<uint8_t, float> dequantize(13);
+  LayerRun<uint8_t, float> dequantize(kind_dequantize);
   dequantize.Input({1, 1, 1, 3, 1}, {126, 128, 130});
   dequantize.Tensors([](std::vector<kelp_tensor*> inputs, kelp_tensor&) {
     inputs[0]->scale = 0.25f;
@@ -248,11 +248,11 @@ TEST(Activations, FollowTheirFormulas) {
 }
 
 TEST(Reordering, MovesElements) {
-  LayerRun<float> permute(7);
+  LayerRun<float> permute(kind_permute);
   permute.Input({1, 3, 2, 2, 1}, Counting(12));
   EXPECT_EQ(permute(), (Floats{0, 4, 8, 1, 5, 9, 2, 6, 10, 3, 7, 11}));
 
-  LayerRun<float> two_axes(7);  // the third word doesn't count
+  LayerRun<float> two_axes(kind_permute);  // the third word doesn't count
   two_axes.Input({1, 2, 2, 2, 1}, Counting(8)).Words(21, {2});
   EXPECT_EQ(two_axes(), (Floats{0, 1, 4, 5, 2, 3, 6, 7}));
 
@@ -263,17 +263,17 @@ TEST(Reordering, MovesElements) {
   channels_last.Input({1, 2, 1, 2, 1}, Counting(4)).Words(8, {1, 4, 1, 1, 4});
   EXPECT_EQ(channels_last(), (Floats{0, 2, 1, 3}));
 
-  LayerRun<float> to_depth(29), to_space(28);
+  LayerRun<float> to_depth(kind_space_to_depth), to_space(kind_depth_to_space);
   to_depth.Input({1, 2, 2, 2, 1}, Counting(8)).Words(9, {2});
   EXPECT_EQ(to_depth(), (Floats{0, 4, 1, 5, 2, 6, 3, 7}));
   to_space.Input({1, 8, 1, 1, 1}, {0, 4, 1, 5, 2, 6, 3, 7}).Words(9, {2});
   EXPECT_EQ(to_space(), Counting(8));
-  LayerRun<float> to_thirds(28);  // only blocks of two come in that order
+  LayerRun<float> to_thirds(kind_depth_to_space);  // only blocks of two come in that order
   to_thirds.Input({1, 9, 1, 1, 1}, Counting(9)).Words(9, {3});
   EXPECT_EQ(to_thirds(), Floats{});
   EXPECT_EQ(to_thirds.status(), kelp_unsupported);
 
-  LayerRun<float> shuffle(18), tile(48), slice(61);
+  LayerRun<float> shuffle(kind_shufflechannel), tile(kind_tile), slice(kind_strided_slice);
   shuffle.Input({1, 6, 1, 1, 1}, Counting(6)).Words(8, {2});
   EXPECT_EQ(shuffle(), (Floats{0, 3, 1, 4, 2, 5}));
   tile.Input({1, 1, 1, 2, 1}, {1, 2}).Words(13, {1, 1, 2, 2});
@@ -284,13 +284,13 @@ TEST(Reordering, MovesElements) {
 }
 
 TEST(Selection, WeighsMarksAndGathers) {
-  LayerRun<float> scale(50);
+  LayerRun<float> scale(kind_channel_multiply_add);
   scale.Input({1, 2, 1, 1, 1}, {0.5f, 2}).Input({1, 2, 1, 2, 1}, {2, 4, 6, 8});
   EXPECT_EQ(scale(), (Floats{1, 2, 12, 16}));
-  LayerRun<float> mark(60);
+  LayerRun<float> mark(kind_max_select);
   mark.Input({1, 2, 1, 2, 1}, {1, 5, 3, 5});
   EXPECT_EQ(mark(), (Floats{0, 1, 1, 1}));
-  LayerRun<float, int32_t> cast(70);
+  LayerRun<float, int32_t> cast(kind_cast);
   cast.Input({1, 1, 1, 3, 1}, {-2.7f, 3e9f, NAN}).Words(8, {4});
   EXPECT_EQ(cast(), (std::vector<int32_t>{-2, INT32_MAX, 0}));
 }
@@ -301,9 +301,10 @@ TEST(Selection, GathersByAList) {
   std::vector<net_builder::tensor> results;
   const auto data = net.input({3, 3, 3, 3, 1});
   for (int axis = 0; axis < 4; ++axis) {
-    const auto list = net.add(70, {net.input(lists[axis])}, [](layer_words w) { w.set(8, {4}); });
+    const auto list =
+        net.add(kind_cast, {net.input(lists[axis])}, [](layer_words w) { w.set(8, {4}); });
     net.at(list).dtype = kelp_i32;
-    results.push_back(net.add(111, {data, list}, [&](layer_words words) {
+    results.push_back(net.add(kind_gather, {data, list}, [&](layer_words words) {
       words.set(8, {axis, 0, 1});
     }));
   }
@@ -319,17 +320,17 @@ TEST(Selection, GathersByAList) {
 
 TEST(Selection, FindsTheFirstLargest) {
   const Floats x = {1, 3, 3, 2, 0, 9, 9, 9};
-  LayerRun<float> along_rows(104);
+  LayerRun<float> along_rows(kind_argmax);
   along_rows.Input({1, 2, 1, 4, 1}, x).Words(8, {3});
   EXPECT_EQ(along_rows(), (Floats{1, 1}));
-  LayerRun<float, int32_t> along_channels(104);
+  LayerRun<float, int32_t> along_channels(kind_argmax);
   along_channels.Input({1, 2, 1, 4, 1}, x).Words(8, {1});
   EXPECT_EQ(along_channels(), (std::vector<int32_t>{0, 1, 1, 1}));
 }
 
 TEST(ResizeNearest, RepeatsAndSkips) {
   const auto resize = [](int mode, int width) {
-    LayerRun<float> run(33);
+    LayerRun<float> run(kind_resize_nearest);
     run.Input({1, 1, 2, 4, 1}, Counting(8)).Words(8, {mode}).Words(10, {2, width});
     Floats row = run();
     row.resize(width);
@@ -343,7 +344,8 @@ TEST(ResizeNearest, RepeatsAndSkips) {
 TEST(Normalisation, FollowsItsAxis) {
   const Floats x = {1, 2, 3, 6}, ones = {1, 1}, none = {0, 0};
   const kelp_dims dims = {1, 2, 1, 2, 1};
-  LayerRun<float> layer(115), clipped(115), instance(35), length(63), channels(37);
+  LayerRun<float> layer(kind_layernorm), clipped(kind_layernorm), instance(kind_instancenorm),
+      length(kind_lp_normalize), channels(kind_normalize);
   layer.Input(dims, x).Words(9, {1, 4}).Constant(Floats{1, 2}).Constant(Floats{0, 5});
   ExpectNear({-1, -1, 7, 7}, layer(), 1e-6f);
   clipped.Input(dims, x).Words(9, {1, 4, 2}).Constant(Floats{1, 2}).Constant(Floats{0, 5});
@@ -355,7 +357,7 @@ TEST(Normalisation, FollowsItsAxis) {
   channels.Input(dims, x).Float(8, 1).Float(12, 2).Float(13, 0.5f);
   EXPECT_EQ(channels(), (Floats{0, 2, 1.5f, 3}));
 
-  LayerRun<uint8_t> bytes(35);
+  LayerRun<uint8_t> bytes(kind_instancenorm);
   bytes.Input({1, 1, 1, 2, 1}, {10, 11});
   bytes.Tensors([](std::vector<kelp_tensor*> inputs, kelp_tensor& output) {
     inputs[0]->scale = output.scale = 1;
@@ -373,7 +375,7 @@ TEST(Math, AppliesTheChosenFunction) {
                              {8, 0.125f},
                              {0.25f, 4}};
   for (int function = 0; function < 7; ++function) {
-    LayerRun<float> run(46);
+    LayerRun<float> run(kind_math);
     run.Input({1, 1, 1, 2, 1}, {4, 0.25f}).Words(8, {function}).Float(9, 1.5f);
     ExpectNear(expected[function], run(), 1e-5f);
   }
@@ -392,7 +394,7 @@ TEST(Matmul, MultipliesInputsAndConstants) {
       expected.push_back(sum);
     }
   }
-  LayerRun<float> inputs(102), relu(102), vectors(102);
+  LayerRun<float> inputs(kind_matmul), relu(kind_matmul), vectors(kind_matmul);
   inputs.Input({1, 2, rows, inner, 1}, a).Input({1, 1, inner, columns, 1}, b);
   EXPECT_EQ(inputs(), expected);
   // A vector for each item, against a constant matrix.
@@ -402,7 +404,7 @@ TEST(Matmul, MultipliesInputsAndConstants) {
 }
 
 TEST(Detection, KeepsTheBestOfOverlappingBoxes) {
-  LayerRun<float> run(51);
+  LayerRun<float> run(kind_detection);
   run.Input({1, 8, 1, 1, 1}, {1, 0, 0, 0, 1, 0, 0, 0});
   run.Input({1, 4, 1, 1, 1}, {0.1f, 0.9f, 0.2f, 0.8f});
   const Floats prior = {0.1f, 0.1f, 0.3f, 0.3f}, variance = {0.1f, 0.1f, 0.2f, 0.2f};
@@ -416,7 +418,8 @@ TEST(Detection, KeepsTheBestOfOverlappingBoxes) {
 }
 
 TEST(Cutting, TakesPiecesAndWindows) {
-  LayerRun<float> crop(69), beyond(69), pad(26), weave(40), unpool(45);
+  LayerRun<float> crop(kind_crop), beyond(kind_crop), pad(kind_pad),
+      weave(kind_shufflechannel_concat), unpool(kind_unpool);
   crop.Input({1, 1, 3, 4, 1}, Counting(12)).Words(8, {1, 1, 2, 2});
   EXPECT_EQ(crop(), (Floats{5, 6, 9, 10}));
   beyond.Input({1, 1, 2, 3, 1}, Counting(6)).Words(8, {2, 1, 2, 3});
@@ -427,11 +430,11 @@ TEST(Cutting, TakesPiecesAndWindows) {
                              {2, 1, 1, 2, 3, 3, 2},
                              {1, 1, 1, 2, 3, 3, 3}};
   for (int type = 0; type < 4; ++type) {
-    LayerRun<float> border(26);
+    LayerRun<float> border(kind_pad);
     border.Input({1, 1, 1, 3, 1}, {1, 2, 3}).Words(8, {type}).Words(13, {2, 2}).Float(17, 0.5f);
     EXPECT_EQ(border(), expected[type]) << type;
   }
-  LayerRun<float> cut(26);
+  LayerRun<float> cut(kind_pad);
   cut.Input({1, 1, 1, 4, 1}, Counting(4)).Words(8, {1}).Words(13, {-1, 1});
   EXPECT_EQ(cut(), (Floats{1, 2, 3, 2}));
   pad.Input({1, 1, 1, 3, 1}, {1, 2, 3}).Words(8, {1}).Words(13, {3, 0});
@@ -445,11 +448,12 @@ TEST(Cutting, TakesPiecesAndWindows) {
   EXPECT_EQ(unpool(), (Floats{7, 0, 0, 5}));
 
   net_builder net;
-  const auto pieces = net.add(17, {net.input({1, 3, 1, 2, 1})}, 2, {}, [](layer_words words) {
-    words.set(8, {1});
-    words.set(9, {1});  // where the second piece begins
-    words.set(31, {2});
-  });
+  const auto pieces =
+      net.add(kind_slice, {net.input({1, 3, 1, 2, 1})}, 2, {}, [](layer_words words) {
+        words.set(8, {1});
+        words.set(9, {1});  // where the second piece begins
+        words.set(31, {2});
+      });
   for (const auto piece : pieces) net.output(piece);
   LoadedNet loaded(net.build());
   EXPECT_EQ(loaded.Run({Counting(6)}), (std::vector<Floats>{{0, 1}, {2, 3, 4, 5}}));
@@ -458,7 +462,7 @@ TEST(Cutting, TakesPiecesAndWindows) {
 TEST(Reduction, SumsAcrossAndOverPlanes) {
   const Floats x = Counting(16);
   const auto reduce = [&](int method, std::vector<int32_t> axes) {
-    LayerRun<float> run(36);
+    LayerRun<float> run(kind_reduction);
     run.Input({1, 4, 2, 2, 1}, x).Words(8, {method}).Words(9, axes);
     return run();
   };
@@ -466,14 +470,14 @@ TEST(Reduction, SumsAcrossAndOverPlanes) {
   EXPECT_EQ(reduce(0, {0, 1, 0, 0, 0}), (Floats{6, 7, 8, 9}));
   EXPECT_EQ(reduce(5, {0, 1, 0, 0, 0}), (Floats{12, 13, 14, 15}));
   EXPECT_EQ(reduce(0, {0, 0, 1, 1, 0}), (Floats{1.5f, 5.5f, 9.5f, 13.5f}));
-  LayerRun<uint8_t> bytes(36);
+  LayerRun<uint8_t> bytes(kind_reduction);
   bytes.Input({1, 2, 2, 2, 1}, {1, 1, 2, 2, 0, 0, 0, 1}).Words(9, {0, 0, 1, 1, 0});
   EXPECT_EQ(bytes(), (Bytes{2, 0}));
 }
 
 TEST(Scaling, AppliesConstants) {
   const kelp_dims per_channel = {2, 1, 1, 1, 1};
-  LayerRun<float> scale(25), clamp(44);
+  LayerRun<float> scale(kind_scale), clamp(kind_clamp);
   scale.Input({1, 2, 1, 2, 1}, {3, 5, -8, 1}).Words(11, {2});
   scale.Constant(Floats{2, 0.5f}, per_channel, kelp_bias);
   scale.Constant(Floats{-1, 1}, per_channel, kelp_bias);
@@ -483,7 +487,7 @@ TEST(Scaling, AppliesConstants) {
   clamp.Constant(Floats{0, -2}, per_channel, kelp_bias);
   EXPECT_EQ(clamp(), (Floats{0, 6, -1, 3}));
   // Half-precision data with single-precision slopes.
-  LayerRun<float> halves(25);
+  LayerRun<float> halves(kind_scale);
   halves.Input({1, 1, 1, 2, 1}, {-3, 2}).Words(11, {3});
   halves.Constant(std::vector<uint16_t>{0x3C00}, {1, 1, 1, 1, 1}, kelp_bias);
   halves.Constant(std::vector<uint16_t>{0}, {1, 1, 1, 1, 1}, kelp_bias).Constant(Floats{0.25f});
@@ -491,7 +495,7 @@ TEST(Scaling, AppliesConstants) {
     inputs[0]->dtype = output.dtype = kelp_f16;
   });
   EXPECT_EQ(halves(), (Floats{-0.75f, 2}));
-  LayerRun<uint8_t> bytes(25);
+  LayerRun<uint8_t> bytes(kind_scale);
   bytes.Input({1, 2, 1, 1, 1}, {100, 100}).Words(10, {22});
   bytes.Constant(std::vector<int32_t>{1 << 22, 1 << 21}, per_channel, kelp_bias);
   bytes.Constant(std::vector<int32_t>{10, 200}, per_channel, kelp_bias);
@@ -499,7 +503,7 @@ TEST(Scaling, AppliesConstants) {
 }
 
 TEST(PriorBoxes, StandAroundEveryPlace) {
-  LayerRun<float> run(20);
+  LayerRun<float> run(kind_priorbox);
   run.Input({1, 1, 2, 2, 1}, Counting(4)).Input({1, 3, 300, 300, 1}, Floats(270000));
   for (int i = 0; i < 4; ++i) run.Float(12 + i, 0.1f * static_cast<float>(i + 1));
   run.Float(17, 60).Words(47, {1}).Float(48, 111).Words(78, {1}).Float(79, 2).Words(109, {1});
@@ -515,17 +519,17 @@ TEST(PriorBoxes, StandAroundEveryPlace) {
 }
 
 TEST(MatrixInverse, ChangesRowsWhereItMust) {
-  LayerRun<float> run(130);
+  LayerRun<float> run(kind_inverse);
   run.Input({1, 3, 2, 2, 1}, {4, 3, 6, 3, 0, 1, 1, 0, 1, 0, 0, 1});
   ExpectNear({-0.5f, 0.5f, 1, -2 / 3.0f, 0, 1, 1, 0, 1, 0, 0, 1}, run(), 1e-6f);
   const Floats cycle = {0, 2, 0, 0, 0, 4, 8, 0, 0};
-  LayerRun<float> third(130);
+  LayerRun<float> third(kind_inverse);
   third.Input({1, 1, 3, 3, 1}, cycle);
   EXPECT_EQ(third(), (Floats{0, 0, 0.125f, 0.5f, 0, 0, 0, 0.25f, 0}));
 }
 
 TEST(Selection, KeepsSharesAndPeaks) {
-  LayerRun<float> shares(55), peaks(59), gate(116);
+  LayerRun<float> shares(kind_max_select_norm), peaks(kind_equal_select), gate(kind_hard_sigmoid);
   shares.Input({1, 3, 1, 1, 1}, {2, 1, 0.5f}).Float(10, 0.4f);
   ExpectNear({2 / 3.0f, 1 / 3.0f, 0}, shares(), 1e-6f);
   peaks.Input({1, 1, 1, 4, 1}, {1, 3, 2, 5}).Input({1, 1, 1, 4, 1}, {3, 3, 5, 5});
@@ -546,11 +550,11 @@ TEST(Packing, ComesBackUnchanged) {
         Case{3, kelp_f32, kelp_planar, 1}, Case{8, kelp_f32, kelp_interleaved, 1}}) {
     net_builder net;
     const auto setup = [&](layer_words words) { words.set(8, {1000, c.mode}); };
-    const auto packed = net.add(66, {net.input({2, 3, 2, 5, 1})}, setup);
+    const auto packed = net.add(kind_pack, {net.input({2, 3, 2, 5, 1})}, setup);
     net.at(packed).dtype = c.dtype;
     net.at(packed).layout = c.layout;
     net.at(packed).align[0] = c.align;
-    const auto result = net.add(67, {packed}, setup);
+    const auto result = net.add(kind_unpack, {packed}, setup);
     net.at(result).dtype = kelp_f32;
     net.output(result);
     LoadedNet loaded(net.build());
@@ -564,7 +568,7 @@ TEST(Packing, ComesBackUnchanged) {
 
 // What an operator would leave unwritten is refused.
 TEST(Operators, RefuseWhatTheyDoNotFill) {
-  LayerRun<float> deep(60), doubled(kind_eltwise);
+  LayerRun<float> deep(kind_max_select), doubled(kind_eltwise);
   deep.Input({1, 2, 1, 2, 2}, Floats(8))();
   EXPECT_EQ(deep.status(), kelp_unsupported);
   doubled.Input({1, 2, 1, 2, 2}, Floats(8)).Input({1, 2, 1, 2, 2}, Floats(8))();
@@ -589,7 +593,7 @@ TEST(Operators, RefuseWhatTheyDoNotFill) {
 
 // The output's memory was planned for bytes.
 TEST(Packing, KeepsAnOutputInsideItsMemory) {
-  LayerRun<float, uint8_t> run(66);
+  LayerRun<float, uint8_t> run(kind_pack);
   run.Input({1, 3, 1, 5, 1}, Floats(15)).Words(9, {8});
   run.Tensors(
       [](std::vector<kelp_tensor*>, kelp_tensor& output) { output.layout = kelp_interleaved; });

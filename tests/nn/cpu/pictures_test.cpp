@@ -30,9 +30,11 @@ TEST(Pictures, ConvertToColour) {
     Bytes expected;
   };
   const Case cases[] = {
-      {38, kPackedVu, 0, first_is_v},     {38, kPackedUv, 0, first_is_u},
-      {38, kPackedUv, 1, {228, 102, 47}}, {38, kPackedUv, 2, {}},
-      {71, kPackedYvu, 0, first_is_u},
+      {kind_nv21_to_rgb, kPackedVu, 0, first_is_v},
+      {kind_nv21_to_rgb, kPackedUv, 0, first_is_u},
+      {kind_nv21_to_rgb, kPackedUv, 1, {228, 102, 47}},
+      {kind_nv21_to_rgb, kPackedUv, 2, {}},
+      {kind_yv12_to_rgb, kPackedYvu, 0, first_is_u},
   };
   for (const Case& c : cases) {
     LayerRun<uint8_t> run(c.kind);
@@ -42,20 +44,20 @@ TEST(Pictures, ConvertToColour) {
   }
   // The same colour from planes, and from pixels that hold their chroma.
   const Bytes luma(4, 100);
-  for (const uint32_t kind : {76, 101}) {
+  for (const uint32_t kind : {kind_i420_to_rgb, kind_turn_i420_to_rgb}) {
     LayerRun<uint8_t> planes(kind);
     planes.Input({1, 1, 2, 2, 1}, luma, plane_y);
     planes.Input({1, 1, 1, 1, 1}, {200}, plane_u).Input({1, 1, 1, 1, 1}, {90}, plane_v);
     planes.Words(10, {2, 2}).Float(18, 1).Words(19, {2, 2});
     EXPECT_EQ(FirstPixel(planes()), first_is_u) << kind;
   }
-  LayerRun<uint8_t> yuyv(80);
+  LayerRun<uint8_t> yuyv(kind_yuyv_to_rgb);
   yuyv.Input({1, 1, 1, 4, 1}, {100, 200, 100, 90});
   EXPECT_EQ(yuyv(), (Bytes{47, 47, 102, 102, 228, 228}));
 }
 
 TEST(Pictures, AreGreyWithoutChroma) {
-  LayerRun<uint8_t> run(38);
+  LayerRun<uint8_t> run(kind_nv21_to_rgb);
   run.Input({2, 2, 1, 2, 1}, {100, 100, 0, 0, 50, 50, 0, 0}, picture_y_vu);
   EXPECT_EQ(run(), (Bytes{100, 100, 100, 100, 100, 100, 50, 50, 50, 50, 50, 50}));
 }
@@ -91,7 +93,7 @@ TEST(Pictures, GiveTheLastOfAnOddWidthItsNeighboursChroma) {
 }
 
 TEST(Pictures, KeepTheLastRowOfOddHeights) {
-  LayerRun<uint8_t> planes(76);
+  LayerRun<uint8_t> planes(kind_i420_to_rgb);
   planes.Input({1, 1, 3, 2, 1}, {0, 0, 0, 0, 100, 100}, plane_y);
   planes.Input({1, 1, 1, 1, 1}, {200}, plane_u).Input({1, 1, 1, 1, 1}, {90}, plane_v);
   const Bytes result = planes();
@@ -105,12 +107,12 @@ TEST(Pictures, ConvertFromColour) {
   Bytes row = r;
   row.insert(row.end(), g.begin(), g.end());
   row.insert(row.end(), b.begin(), b.end());
-  LayerRun<uint8_t> yuyv(81);
+  LayerRun<uint8_t> yuyv(kind_rgb_to_yuyv);
   yuyv.Input({1, 3, 1, 4, 1}, row);
   EXPECT_EQ(yuyv(), (Bytes{0, 85, 76, 255, 0, 255, 29, 107}));
 
   // An odd width ends with the first half of a pair.
-  LayerRun<uint8_t> odd(42);
+  LayerRun<uint8_t> odd(kind_rgb_to_nv21);
   odd.Input({1, 3, 2, 3, 1}, {0, 0, 0, 0, 0, 255, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
   Bytes used = odd();
   used.resize(9);  // the other half's row isn't all used
@@ -127,10 +129,10 @@ TEST(Pictures, ConvertFromColour) {
     Bytes first, second;  // bytes of the two chroma rows that hold a picture
   };
   const Case cases[] = {
-      {42, {255, 85, 107, 255}, {}},
-      {75, {255, 107}, {85, 255}},
-      {77, {85, 255}, {255, 107}},
-      {79, {85, 255, 85, 255}, {255, 107, 255, 107}},
+      {kind_rgb_to_nv21, {255, 85, 107, 255}, {}},
+      {kind_rgb_to_yv12, {255, 107}, {85, 255}},
+      {kind_rgb_to_i420, {85, 255}, {255, 107}},
+      {kind_rgb_to_i422, {85, 255, 85, 255}, {255, 107, 255, 107}},
   };
   for (const Case& c : cases) {
     LayerRun<uint8_t> run(c.kind);
@@ -147,29 +149,31 @@ TEST(Pictures, ConvertFromColour) {
 }
 
 TEST(Pictures, CropAndResize) {
-  LayerRun<uint8_t> bilinear(74);
+  LayerRun<uint8_t> bilinear(kind_crop_planes);
   bilinear.Input({1, 1, 2, 2, 1}, {10, 50, 90, 210}).Words(10, {2, 2, 0, 4, 4});
   EXPECT_EQ(bilinear(),
             (Bytes{10, 20, 40, 50, 30, 45, 75, 90, 70, 95, 145, 170, 90, 120, 180, 210}));
 
   // A rectangle that leaves the picture repeats its last row and column.
-  LayerRun<uint8_t> nearest(74);
+  LayerRun<uint8_t> nearest(kind_crop_planes);
   nearest.Input({1, 1, 2, 2, 1}, {10, 50, 90, 210}).Words(8, {1, 1, 2, 2, 1, 2, 2});
   EXPECT_EQ(nearest(), Bytes(4, 210));
 
   // Chroma of one colour: any resampling keeps it.
-  for (const uint32_t kind : {83, 89, 91, 93, 73}) {
+  for (const uint32_t kind : {kind_crop_i420_to_rgb, kind_crop_nv21_to_rgb, kind_crop_i422_to_rgb,
+                              kind_crop_yuyv_to_rgb, kind_crop_yv12_to_rgb}) {
     for (const int method : {0, 1}) {
       LayerRun<uint8_t> run(kind);
-      if (kind == 93) {
+      if (kind == kind_crop_yuyv_to_rgb) {
         run.Input({1, 1, 2, 4, 1}, {100, 200, 100, 90, 100, 200, 100, 90});
       } else {
-        const bool v_first = kind == 73;
+        const bool v_first = kind == kind_crop_yv12_to_rgb;
         run.Input({1, 1, 2, 2, 1}, Bytes(4, 100), plane_y);
-        if (kind == 89) {
+        if (kind == kind_crop_nv21_to_rgb) {
           run.Input({1, 1, 1, 2, 1}, {200, 90}, plane_uv);
         } else {
-          const int samples = kind == 91 ? 2 : 1;  // those of both rows share a line
+          // Those of both rows share a line.
+          const int samples = kind == kind_crop_i422_to_rgb ? 2 : 1;
           run.Input({1, 1, 1, samples, 1}, Bytes(samples, v_first ? 90 : 200),
                     v_first ? plane_v : plane_u);
           run.Input({1, 1, 1, samples, 1}, Bytes(samples, v_first ? 200 : 90),
@@ -183,7 +187,7 @@ TEST(Pictures, CropAndResize) {
     }
   }
 
-  LayerRun<uint8_t> planes(121);
+  LayerRun<uint8_t> planes(kind_crop_uyvy_to_i444);
   planes.Input({1, 1, 1, 8, 1}, {20, 1, 30, 2, 40, 3, 50, 4}).Words(8, {1, 0, 1, 2, 1, 2, 1});
   EXPECT_EQ(planes(), (Bytes{2, 3, 20, 40, 30, 50}));
 }
@@ -192,7 +196,7 @@ TEST(Pictures, Turn) {
   Bytes source(64);
   for (int i = 0; i < 64; ++i) source[i] = static_cast<uint8_t>(3 * i);
   const auto turn = [&](int degrees, float zoom) {
-    LayerRun<uint8_t> run(99);
+    LayerRun<uint8_t> run(kind_turn_first_plane);
     run.Input({1, 1, 8, 8, 1}, source).Words(10, {4, 4, degrees, 4, 4, 2, 2}).Float(18, zoom);
     run.Words(19, {4, 4});
     return run();

@@ -69,7 +69,7 @@ TEST(Convolution3d, GivesTheSameFromEveryArrangement) {
   }
   for (const uint32_t order : kWeightOrders) {
     SCOPED_TRACE(order);
-    LayerRun<float> run(57);
+    LayerRun<float> run(kind_conv3d);
     run.Input({1, in, h, w, d}, x, kelp_planar5).Words(39, {1});
     SetWindow(run, out);
     run.Constant(Arrange<float>(order, weights, out, in), {out, in, 3, 3, 3}, order);
@@ -87,7 +87,7 @@ TEST(Convolution3d, KeepsQuantisationExact) {
   }
   for (const uint32_t order : kWeightOrders) {
     SCOPED_TRACE(order);
-    LayerRun<uint8_t> run(57);
+    LayerRun<uint8_t> run(kind_conv3d);
     run.Input({1, 1, 3, 3, 3}, Bytes(27, 130), kelp_planar5);
     SetWindow(run, 1);
     run.Words(10, {128}).Words(34, {1 << 30, 31 << 24});
@@ -109,7 +109,7 @@ TEST(Convolution3d, KeepsQuantisationExact) {
 
 TEST(Pooling3d, CountsWhatThePadModeSays) {
   const auto pool = [](int mode, int method) {
-    LayerRun<float> run(65);
+    LayerRun<float> run(kind_pooling3d);
     run.Input({1, 1, 1, 5, 1}, {1, 2, 3, 4, 5}, kelp_planar5).Words(8, {mode});
     run.Words(12, {1, 1, 3, 1, 1, 2}).Words(20, {1, 0, 1}).Words(25, {method});
     return run();
@@ -121,11 +121,11 @@ TEST(Pooling3d, CountsWhatThePadModeSays) {
 
 TEST(Eltwise5d, AddsFloatsAndBytes) {
   const kelp_dims dims = {1, 1, 1, 3, 2};
-  LayerRun<float> floats(15);
+  LayerRun<float> floats(kind_eltwise);
   for (int i = 0; i < 3; ++i) floats.Input(dims, {1, 2, 3, -9, 5, 6}, kelp_planar5);
   floats.Words(20, {1});
   EXPECT_EQ(floats(), (Floats{3, 6, 9, 0, 15, 18}));
-  LayerRun<uint8_t> bytes(15);
+  LayerRun<uint8_t> bytes(kind_eltwise);
   bytes.Input(dims, Bytes(6, 200), kelp_planar5).Input(dims, Bytes(6, 100), kelp_planar5);
   bytes.Words(9, {1 << 22, 1 << 22});
   bytes.Tensors([](std::vector<kelp_tensor*> inputs, kelp_tensor&) {

@@ -106,7 +106,7 @@ TEST_P(OclNetwork, RefusesElementsThatKernelsMistake) {
 TEST_P(OclNetwork, MakesRoomForOutputsThatGrow) {
   for (const uint32_t type : {kelp_u8, kelp_f16}) {
     net_builder net(40, kelp_device_opencl);
-    net.output(net.add(61, {net.input({1, 7, 4, 4, 1})}, [](layer_words words) {
+    net.output(net.add(kind_strided_slice, {net.input({1, 7, 4, 4, 1})}, [](layer_words words) {
       auto& p = words.params<kelp_strided_slice_params>();
       p.axes[0] = 1;
       p.begins[1] = -4;
@@ -182,7 +182,7 @@ TEST_P(OclNetwork, RefusesConstantsThatEndTooSoon) {
   const auto scales = [](uint32_t dtype, int32_t channels) {
     const Floats factors(5, 2);
     net_builder net(40, kelp_device_opencl);
-    net.output(net.add(25, {net.input({1, 5, 4, 6, 1})},
+    net.output(net.add(kind_scale, {net.input({1, 5, 4, 6, 1})},
                        [](layer_words words) { words.params<kelp_scale_params>().constants = 1; },
                        {net_builder::floats(factors.data(), 5, {5, 1, 1, 1, 1}, kelp_bias)}));
     model built = net.build();
@@ -213,7 +213,7 @@ TEST_P(OclNetwork, RefusesPiecesBeyondTheInput) {
       p.points[0] = 3;
       p.points[1] = 6;
     };
-    for (const auto& piece : net.add(17, {net.input({1, 9, 4, 6, 1})}, 3, {}, configure)) {
+    for (const auto& piece : net.add(kind_slice, {net.input({1, 9, 4, 6, 1})}, 3, {}, configure)) {
       net.output(piece);
     }
     model built = net.build();
@@ -291,7 +291,7 @@ TEST_P(OclNetwork, FreesTheContextsCopyWithoutConstants) {
   block->wants_device_copy = 1;
   block->memory_offset = 128;
   net_builder net(40, kelp_device_opencl);
-  net.output(net.add(11, {net.input({1, 1, 4, 4, 1})},
+  net.output(net.add(kind_sigmoid, {net.input({1, 1, 4, 4, 1})},
                      [](layer_words words) { words.net()->partial_level = 1; }));
   {
     LoadedNet loaded(net.build());

@@ -140,7 +140,7 @@ std::vector<LayerCase> MoreLayers() {
                    p.window.pad_mode = kelp_same_size;
                  }),
                  {Weights({3, 5, 3, 3, 1})}),
-      SimpleCase("volume, mirrored border", 57, {{1, 5, 4, 5, 3}},
+      SimpleCase("volume, mirrored border", kind_conv3d, {{1, 5, 4, 5, 3}},
                  With<kelp_conv3d_params>([](auto& p) {
                    p.num_output = 3;
                    p.kernel_d = p.kernel_h = p.kernel_w = 3;
@@ -155,32 +155,33 @@ std::vector<LayerCase> MoreLayers() {
                  {Weights({6, 5, 1, 1, 1})}),
       SimpleCase("three summands", kind_eltwise, {odd, odd, odd},
                  With<kelp_eltwise_params>([](auto& p) { p.activation = 1; })),
-      SimpleCase("channels in turn", 40, {odd, odd}),
-      SimpleCase("hard sigmoid", 116, {odd}, With<kelp_kind116_params>([](auto& p) {
+      SimpleCase("channels in turn", kind_shufflechannel_concat, {odd, odd}),
+      SimpleCase("hard sigmoid", kind_hard_sigmoid, {odd}, With<kelp_kind116_params>([](auto& p) {
                    p = {0.25f, 0.5f};
                  })),
-      SimpleCase("equal values", 59, {odd, odd}),
-      SimpleCase("strongest channels", 60, {{1, 5, 5, 7, 1}}),
-      SimpleCase("common length", 63, {odd}),
-      SimpleCase("large shares", 55, {odd}, With<kelp_kind55_params>([](auto& p) {
+      SimpleCase("equal values", kind_equal_select, {odd, odd}),
+      SimpleCase("strongest channels", kind_max_select, {{1, 5, 5, 7, 1}}),
+      SimpleCase("common length", kind_lp_normalize, {odd}),
+      SimpleCase("large shares", kind_max_select_norm, {odd}, With<kelp_kind55_params>([](auto& p) {
                    p = {0, 1e-3f, 0.7f};
                  })),
-      SimpleCase("inverse", 130, {{2, 3, 5, 5, 1}}),
-      SimpleCase("rows and columns", 27, {odd}, With<kelp_transpose_params>([](auto& p) {
+      SimpleCase("inverse", kind_inverse, {{2, 3, 5, 5, 1}}),
+      SimpleCase("rows and columns", kind_transpose, {odd},
+                 With<kelp_transpose_params>([](auto& p) {
                    p.order[1] = 1;
                    p.order[2] = 3;
                    p.order[3] = 2;
                  })),
-      SimpleCase("repeated channels", 48, {odd}, With<kelp_tile_params>([](auto& p) {
+      SimpleCase("repeated channels", kind_tile, {odd}, With<kelp_tile_params>([](auto& p) {
                    p.repeat_n = p.repeat_h = p.repeat_w = p.repeat_d = 1;
                    p.repeat_c = 3;
                  })),
-      SimpleCase("repeated planes", 48, {odd}, With<kelp_tile_params>([](auto& p) {
+      SimpleCase("repeated planes", kind_tile, {odd}, With<kelp_tile_params>([](auto& p) {
                    p.repeat_n = p.repeat_c = p.repeat_d = 1;
                    p.repeat_h = 2;
                    p.repeat_w = 3;
                  })),
-      SimpleCase("prior boxes", 20, {{1, 2, 3, 4, 1}, {1, 3, 30, 40, 1}},
+      SimpleCase("prior boxes", kind_priorbox, {{1, 2, 3, 4, 1}, {1, 3, 30, 40, 1}},
                  With<kelp_kind20_params>([](auto& p) {
                    p.min_sizes[0] = 4;
                    p.max_sizes[0] = 9;
@@ -342,39 +343,39 @@ std::vector<GpuLayer> GpuLayers() {
                    }),
       DepthwiseSum("border that goes on", 3,
                    [](int place, int size) { return std::clamp(place, 0, size - 1); }),
-      {SimpleCase("softplus", 49, {odd}),
+      {SimpleCase("softplus", kind_softplus, {odd}),
        [=](auto& in, At at) { return std::log1p(std::exp(x(in, at))); }},
-      {SimpleCase("gelu", 132, {odd}),
+      {SimpleCase("gelu", kind_gelu, {odd}),
        [=](auto& in, At at) {
          const float v = x(in, at);
          return v / 2 * (1 + std::erf(v / std::sqrt(2.0f)));
        }},
-      {SimpleCase("factors and subtrahends", 53, {one},
+      {SimpleCase("factors and subtrahends", kind_gman, {one},
                   With<kelp_kind53_params>([](auto& p) { p.channels = 3; }),
                   {Vector({1, 2, 3}), Vector({0, 1, 0})}),
        [=](auto& in, At at) { return x(in, at) * (at.c + 1) - at.c % 2; }},
-      {SimpleCase("greater", 128, {odd, odd},
+      {SimpleCase("greater", kind_compare, {odd, odd},
                   With<kelp_kind128_params>([](auto& p) { p.comparison = 4; })),
        [=](auto& in, At at) { return x(in, at) > second(in, at); }},
-      {SimpleCase("at least a number", 128, {odd},
+      {SimpleCase("at least a number", kind_compare, {odd},
                   With<kelp_kind128_params>([](auto& p) { p.comparison = 5; }),
                   {net_builder::floats(Floats{0.5f}.data(), 1, {1, 1, 1, 1, 1})}),
        [=](auto& in, At at) { return x(in, at) >= 0.5f; }},
-      {SimpleCase("where", 136, {odd, odd, {1, 1, 1, 1, 1}},
+      {SimpleCase("where", kind_where, {odd, odd, {1, 1, 1, 1, 1}},
                   With<kelp_where_params>([](auto& p) { std::fill_n(p.sources, 3, 0); })),
        [=](auto& in, At at) { return x(in, at) != 0 ? second(in, at) : in[2](0, 0, 0, 0); }},
-      {SimpleCase("more channels", 58, {odd}, With<kelp_kind58_params>([](auto& p) {
+      {SimpleCase("more channels", kind_constexpand, {odd}, With<kelp_kind58_params>([](auto& p) {
                     p = {.value = 7, .added_channels = 3, .axis = 1};
                   })),
        [=](auto& in, At at) { return at.c < 6 ? x(in, at) : 7; }},
-      {SimpleCase("quarter turn", 32, {even}, With<kelp_kind32_params>([](auto& p) {
+      {SimpleCase("quarter turn", kind_rotate, {even}, With<kelp_kind32_params>([](auto& p) {
                     p.quarter_turns = 1;
                     p.out_n = 2;
                     p.out_c = p.out_w = 4;
                     p.out_h = 8;
                   })),
        [](auto& in, At at) { return in[0](at.n, at.c, 3 - at.w, at.h); }},
-      {SimpleCase("windows in rows", 129, {odd}, With<kelp_unfold_params>([](auto& p) {
+      {SimpleCase("windows in rows", kind_unfold, {odd}, With<kelp_unfold_params>([](auto& p) {
                     p.kernel_h = 3;
                     p.kernel_w = 2;
                     p.pad_top = p.pad_bottom = p.pad_left = 1;
@@ -382,31 +383,31 @@ std::vector<GpuLayer> GpuLayers() {
        [](auto& in, At at) {
          return in[0](at.n, at.c / 6, at.h / 7 + at.c % 6 / 2 - 1, at.h % 7 + at.c % 2 - 1);
        }},
-      {SimpleCase("space to batch", 87, {even},
+      {SimpleCase("space to batch", kind_space_to_batch, {even},
                   With<kelp_batch_to_space_params>([](auto& p) { p.block_size = 2; })),
        [](auto& in, At at) {
          return in[0](at.n / 4, at.c, 2 * at.h + at.n % 4 / 2, 2 * at.w + at.n % 2);
        }},
-      {SimpleCase("batch to space", 86, {{4, 5, 3, 6, 1}},
+      {SimpleCase("batch to space", kind_batch_to_space, {{4, 5, 3, 6, 1}},
                   With<kelp_batch_to_space_params>([](auto& p) { p.block_size = 2; })),
        [](auto& in, At at) { return in[0](at.h % 2 * 2 + at.w % 2, at.c, at.h / 2, at.w / 2); }},
-      {SimpleCase("groups", 47, {odd}, With<kelp_groupnorm_params>([](auto& p) {
+      {SimpleCase("groups", kind_groupnorm, {odd}, With<kelp_groupnorm_params>([](auto& p) {
                     p = {1e-3f, 3};
                   })),
        [](auto& in, At at) { return Normalised(in[0], at, at.c / 2 * 2, 2); }},
-      {SimpleCase("rows", 115, {odd},
+      {SimpleCase("rows", kind_layernorm, {odd},
                   With<kelp_layernorm_params>([](auto& p) { p.epsilon = 1e-3f; })),
        [](auto& in, At at) {
          const Floats row(&in[0].data[((at.n * 6 + at.c) * 5 + at.h) * 7],
                           &in[0].data[((at.n * 6 + at.c) * 5 + at.h) * 7] + 7);
          return Normalised({{1, 1, 1, 7, 1}, row}, {0, 0, 0, at.w, 0}, 0, 1);
        }},
-      {SimpleCase("normalised, times, plus", 105, {odd, odd, odd},
+      {SimpleCase("normalised, times, plus", kind_instancenorm_mad, {odd, odd, odd},
                   With<kelp_instancenorm_mad_params>([](auto& p) { p.epsilon = 1e-3f; })),
        [=](auto& in, At at) {
          return Normalised(in[0], at, at.c, 1) * second(in, at) + in[2](at.n, at.c, at.h, at.w);
        }},
-      {SimpleCase("cost volume", 113, {odd, odd},
+      {SimpleCase("cost volume", kind_cost_volume, {odd, odd},
                   With<kelp_kind113_params>([](auto& p) { p.out_c = 3; })),
        [](auto& in, At at) {
          float sum = 0;
@@ -415,8 +416,8 @@ std::vector<GpuLayer> GpuLayers() {
          }
          return sum / 6;
        }},
-      {SimpleCase("repeated updates", 137, {one, {1, 3, 5, 1, 1}, {1, 3, 5, 1, 1}},
-                  With<kelp_kind137_params>([](auto& p) {
+      {SimpleCase("repeated updates", kind_scatter_elements,
+                  {one, {1, 3, 5, 1, 1}, {1, 3, 5, 1, 1}}, With<kelp_kind137_params>([](auto& p) {
                     p.mode = 3;
                     p.source = p.other_sources[0] = p.other_sources[1] = 0;
                   })),
@@ -424,7 +425,7 @@ std::vector<GpuLayer> GpuLayers() {
          const bool hit = static_cast<int>(in[1](at.n, at.c, at.h, 0)) == at.w;
          return hit ? in[2](at.n, at.c, at.h, 0) : x(in, at);
        }},
-      {SimpleCase("picked columns", 111, {one, {1, 3, 5, 4, 1}},
+      {SimpleCase("picked columns", kind_gather, {one, {1, 3, 5, 4, 1}},
                   With<kelp_kind111_params>([](auto& p) {
                     p = {3, 0, 0};
                   })),
@@ -432,7 +433,7 @@ std::vector<GpuLayer> GpuLayers() {
          const float index = in[1](at.n, at.c, at.h, at.w);
          return in[0](at.n, at.c, at.h, index < 0 && index > -1 ? 0 : static_cast<int>(index));
        }},
-      {SimpleCase("weakest channel", 108, {odd},
+      {SimpleCase("weakest channel", kind_argmin, {odd},
                   With<kelp_argmax_params>([](auto& p) { p.axis = 1; })),
        [](auto& in, At at) {
          int weakest = 0;
@@ -441,7 +442,7 @@ std::vector<GpuLayer> GpuLayers() {
          }
          return static_cast<float>(weakest);
        }},
-      {SimpleCase("strongest place", 104, {odd},
+      {SimpleCase("strongest place", kind_argmax, {odd},
                   With<kelp_argmax_params>([](auto& p) { p.axis = 7; })),
        [](auto& in, At at) {
          int place = 0;
@@ -450,7 +451,8 @@ std::vector<GpuLayer> GpuLayers() {
          }
          return static_cast<float>(at.w == 0 ? 0 : at.w == 1 ? place / 7 : place % 7);
        }},
-      {SimpleCase("largest channel", 36, {odd}, With<kelp_reduction_params>([](auto& p) {
+      {SimpleCase("largest channel", kind_reduction, {odd},
+                  With<kelp_reduction_params>([](auto& p) {
                     p = {5, {0, 1, 0, 0, 0}};
                   })),
        [](auto& in, At at) {
@@ -458,14 +460,14 @@ std::vector<GpuLayer> GpuLayers() {
          for (int c = 1; c < 6; ++c) largest = std::max(largest, in[0](at.n, c, at.h, at.w));
          return largest;
        }},
-      {SimpleCase("mean of a volume", 65, {{2, 3, 4, 5, 3}},
+      {SimpleCase("mean of a volume", kind_pooling3d, {{2, 3, 4, 5, 3}},
                   With<kelp_kind65_params>([](auto& p) { p.global_pooling = p.method = 1; })),
        [](auto& in, At at) {
          float sum = 0;
          for (int i = 0; i < 60; ++i) sum += in[0](at.n, at.c, i / 5 % 4, i % 5, i / 20);
          return sum / 60;
        }},
-      {SimpleCase("border", 68, {odd}, With<kelp_pad2_params>([](auto& p) {
+      {SimpleCase("border", kind_pad2, {odd}, With<kelp_pad2_params>([](auto& p) {
                     p.pad_value = 9;
                     p.pad_top = 1;
                     p.pad_left = 2;
@@ -475,7 +477,8 @@ std::vector<GpuLayer> GpuLayers() {
          const bool inside = at.h >= 1 && at.w >= 2 && at.w < 9;
          return inside ? in[0](at.n, at.c, at.h - 1, at.w - 2) : 9;
        }},
-      {SimpleCase("larger volume", 56, {{2, 3, 4, 5, 3}}, With<kelp_kind56_params>([](auto& p) {
+      {SimpleCase("larger volume", kind_upsample3d, {{2, 3, 4, 5, 3}},
+                  With<kelp_kind56_params>([](auto& p) {
                     p = {2, 2, 2};
                   })),
        [](auto& in, At at) { return in[0](at.n, at.c, at.h / 2, at.w / 2, at.d / 2); }},
@@ -491,7 +494,7 @@ std::vector<GpuLayer> GpuLayers() {
                  in[0](at.n, at.c, at.h, (at.w + 1) / 2, at.d)) /
                 2;
        }},
-      {SimpleCase("mirrored grid", 107, {one, {1, 5, 6, 2, 1}},
+      {SimpleCase("mirrored grid", kind_gridsample, {one, {1, 5, 6, 2, 1}},
                   With<kelp_gridsample_params>([](auto& p) {
                     p = {1, 1, 1};
                   })),
@@ -614,7 +617,7 @@ TEST_P(OclLayers, SlicesAlongTheWidth) {
   for (const std::pair<int, int>& widths : {std::pair{6, 5}, {1, 1}}) {
     const auto [first, second] = widths;
     net_builder net(40, kelp_device_opencl);
-    const auto parts = net.add(17, {net.input({1, 1, 1, first + second, 1})}, 2, {},
+    const auto parts = net.add(kind_slice, {net.input({1, 1, 1, first + second, 1})}, 2, {},
                                With<kelp_slice_params>([&](auto& p) {
                                  p.axis = 3;
                                  p.points[0] = first;
@@ -663,7 +666,7 @@ TEST_P(OclLayers, ColoursSurviveACameraFrame) {
   for (const int order : {0, 1}) {
     const auto set = With<kelp_picture_params>([=](auto& p) { p.channel_order = order; });
     net_builder net(40, kelp_device_opencl);
-    net.output(net.add(38, {net.add(42, {net.input(dims)}, set)}, set));
+    net.output(net.add(kind_nv21_to_rgb, {net.add(kind_rgb_to_nv21, {net.input(dims)}, set)}, set));
     const Floats result = RunNet(&net, {colours});
     ASSERT_EQ(result.size(), colours.size());
     for (size_t i = 0; i < result.size(); ++i) EXPECT_NEAR(result[i], colours[i], 3) << i;
@@ -683,7 +686,7 @@ TEST_P(OclLayers, TransformsComeBack) {
         p.axes[1] = 3;
       };
       net_builder net(40, kelp_device_opencl);
-      net.output(net.add(135, {net.add(134, {net.input(dims)}, set)}, set));
+      net.output(net.add(kind_ifft, {net.add(kind_fft, {net.input(dims)}, set)}, set));
       Floats input = Noise(dims, 0, 1);
       const Floats result = RunNet(&net, {input});
       // Rows alone are scaled by the whole picture's size too.
@@ -695,10 +698,10 @@ TEST_P(OclLayers, TransformsComeBack) {
 
 TEST_P(OclLayers, TopElementsComeWithTheirRows) {
   net_builder net(40, kelp_device_opencl);
-  const auto found =
-      net.add(112, {net.input({1, 1, 4, 2, 1})}, 2, {}, With<kelp_kind112_params>([](auto& p) {
-                p = {2, 2};
-              }));
+  const auto found = net.add(kind_topk, {net.input({1, 1, 4, 2, 1})}, 2, {},
+                             With<kelp_kind112_params>([](auto& p) {
+                               p = {2, 2};
+                             }));
   net.output(found[0]);
   net.output(found[1]);
   LoadedNet loaded(net.build());
@@ -732,12 +735,12 @@ TEST_P(OclLayers, LstmRemembers) {
   const Floats none(4 * width * width), bias = Noise({4 * width, 1, 1, 1, 1}, 0, 3);
   const kelp_dims table = {4 * width, 1, 1, width, 1};
   net_builder net(40, kelp_device_opencl);
-  net.output(
-      net.add(30, {net.input({1, 1, steps, width, 1})}, With<kelp_kind30_params>([](auto& p) {
-                p = {1, 1, steps, width};
-              }),
-              {net_builder::floats(none.data(), none.size(), table, kelp_weights),
-               net_builder::floats(none.data(), none.size(), table, kelp_weights), Vector(bias)}));
+  net.output(net.add(
+      kind_lstm, {net.input({1, 1, steps, width, 1})}, With<kelp_kind30_params>([](auto& p) {
+        p = {1, 1, steps, width};
+      }),
+      {net_builder::floats(none.data(), none.size(), table, kelp_weights),
+       net_builder::floats(none.data(), none.size(), table, kelp_weights), Vector(bias)}));
   Floats expected(steps * width);
   for (int i = 0; i < width; ++i) {
     const auto gate = [&](int number) { return 1 / (1 + std::exp(-bias[number * width + i])); };
@@ -761,7 +764,8 @@ TEST_P(OclLayers, NotANumberStays) {
 // The first layer without operator is the one to blame.
 TEST_P(OclLayers, AreNamedWhenRefused) {
   net_builder net(40, kelp_device_opencl);
-  net.output(net.add(25, {net.input({1, 3, 4, 4, 1})}, {}, {Vector({1, 2}), Vector({1, 2})}));
+  net.output(
+      net.add(kind_scale, {net.input({1, 3, 4, 4, 1})}, {}, {Vector({1, 2}), Vector({1, 2})}));
   try {
     net.build();
     FAIL() << "a factor is missing";
@@ -795,7 +799,7 @@ TEST_P(OclLayers, TransformedTilesKeepTheirRange) {
 
 TEST_P(OclLayers, PlacesOfHalvesAreIntegers) {
   net_builder net(40, kelp_device_opencl);
-  const auto places = net.add(104, {net.input({1, 3, 1, 2, 1}, kelp_f16)},
+  const auto places = net.add(kind_argmax, {net.input({1, 3, 1, 2, 1}, kelp_f16)},
                               With<kelp_argmax_params>([](auto& p) { p.axis = 1; }));
   net.at(places).dtype = kelp_i32;
   net.output(places, kelp_i32);
@@ -822,21 +826,22 @@ TEST_P(OclLayers, RefuseWhatNoKernelServes) {
     });
   };
   const LayerCase cases[] = {
-      SimpleCase("transform along H", 134, {even}, transform({2, 2}, 1)),
-      SimpleCase("transform along W and H", 134, {even}, transform({3, 2}, 2)),
+      SimpleCase("transform along H", kind_fft, {even}, transform({2, 2}, 1)),
+      SimpleCase("transform along W and H", kind_fft, {even}, transform({3, 2}, 2)),
       SimpleCase("difference", kind_eltwise, {odd, odd},
                  With<kelp_eltwise_params>([](auto& p) { p.operation = 4; })),
-      SimpleCase("rows in turn", 40, {odd, odd},
+      SimpleCase("rows in turn", kind_shufflechannel_concat, {odd, odd},
                  With<kelp_kind40_params>([](auto& p) { p.axis = 2; })),
-      SimpleCase("rounded resize", 33, {odd}, With<kelp_resize_nearest_params>([](auto& p) {
+      SimpleCase("rounded resize", kind_resize_nearest, {odd},
+                 With<kelp_resize_nearest_params>([](auto& p) {
                    p.mode = 2;
                    p.out_h = p.out_w = 9;
                  })),
-      SimpleCase("common length of rows", 63, {odd},
+      SimpleCase("common length of rows", kind_lp_normalize, {odd},
                  With<kelp_kind63_params>([](auto& p) { p.axis = 3; })),
-      SimpleCase("blocks of 4 to batch", 87, {even},
+      SimpleCase("blocks of 4 to batch", kind_space_to_batch, {even},
                  With<kelp_batch_to_space_params>([](auto& p) { p.block_size = 4; })),
-      SimpleCase("factors by element, summands by channel", 25, {odd}, {},
+      SimpleCase("factors by element, summands by channel", kind_scale, {odd}, {},
                  {Vector(Floats(350, 2)), Vector(Floats(5, 1))}),
       SimpleCase("weights of another count", kind_convolution, {odd},
                  With<kelp_conv_params>([](auto& p) { p.window.num_output = 6; }),
@@ -844,37 +849,38 @@ TEST_P(OclLayers, RefuseWhatNoKernelServes) {
       SimpleCase("no groups", kind_convolution, {odd},
                  With<kelp_conv_params>([](auto& p) { p.window.group = 0; }),
                  {Weights({1, 5, 1, 1, 1})}),
-      SimpleCase("prior boxes of another count", 20, {odd, {1, 3, 30, 40, 1}},
+      SimpleCase("prior boxes of another count", kind_priorbox, {odd, {1, 3, 30, 40, 1}},
                  With<kelp_kind20_params>([](auto& p) {
                    p.min_sizes[0] = 4;
                    p.max_sizes[0] = 9;
                    p.min_size_count = p.max_size_count = 1;
                    p.num_priors = 1;
                  })),
-      SimpleCase("columns of another count", 102, {{1, 2, 4, 7, 1}, {1, 3, 7, 6, 1}}),
-      SimpleCase("turned into other extents", 32, {even}, With<kelp_kind32_params>([](auto& p) {
+      SimpleCase("columns of another count", kind_matmul, {{1, 2, 4, 7, 1}, {1, 3, 7, 6, 1}}),
+      SimpleCase("turned into other extents", kind_rotate, {even},
+                 With<kelp_kind32_params>([](auto& p) {
                    p.quarter_turns = 0;
                    p.out_n = 2;
                    p.out_c = 4;
                    p.out_h = 4;
                    p.out_w = 16;
                  })),
-      SimpleCase("colours of a pair of pictures", 42, {{2, 3, 4, 8, 1}}),
-      SimpleCase("a grid for one of two images", 107, {even, {1, 5, 6, 2, 1}}),
-      SimpleCase("places outside the data", 111, {odd, {2, 5, 9, 7, 1}},
+      SimpleCase("colours of a pair of pictures", kind_rgb_to_nv21, {{2, 3, 4, 8, 1}}),
+      SimpleCase("a grid for one of two images", kind_gridsample, {even, {1, 5, 6, 2, 1}}),
+      SimpleCase("places outside the data", kind_gather, {odd, {2, 5, 9, 7, 1}},
                  With<kelp_kind111_params>([](auto& p) {
                    p = {3, 0, 0};
                  })),
-      SimpleCase("fewer updates than places", 137, {odd, {2, 5, 5, 7, 1}, {2, 5, 5, 1, 1}},
-                 With<kelp_kind137_params>([](auto& p) {
+      SimpleCase("fewer updates than places", kind_scatter_elements,
+                 {odd, {2, 5, 5, 7, 1}, {2, 5, 5, 1, 1}}, With<kelp_kind137_params>([](auto& p) {
                    p.mode = 3;
                    p.source = p.other_sources[0] = p.other_sources[1] = 0;
                  })),
-      SimpleCase("a condition for each row", 136, {{2, 5, 5, 1, 1}, odd, odd},
+      SimpleCase("a condition for each row", kind_where, {{2, 5, 5, 1, 1}, odd, odd},
                  With<kelp_where_params>([](auto& p) { std::fill_n(p.sources, 3, 0); })),
       SimpleCase("a convolution of planes", kind_convolution, {volume}, {},
                  {Weights({1, 4, 1, 1, 1})}),
-      SimpleCase("volume without depth", 69, {volume}, With<kelp_crop_params>([](auto& p) {
+      SimpleCase("volume without depth", kind_crop, {volume}, With<kelp_crop_params>([](auto& p) {
                    p = {0, 0, 4, 4};
                  })),
   };

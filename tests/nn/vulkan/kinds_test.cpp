@@ -74,9 +74,10 @@ Floats Counting(int count, float step = 1) {
 TEST_P(VulkanKinds, FindTheSmallestAndTheLargest) {
   const Input x = {{1, 5, 1, 2, 1}, {4, 1, 3, 0, -2, 0, 5, 9, -2, 9}};
   const auto along = [](int axis) { return [=](kelp_argmax_params& p) { p.axis = axis; }; };
-  EXPECT_EQ((Run<kelp_argmax_params>(108, {x}, along(1))), (Floats{2, 1}));
-  EXPECT_EQ((Run<kelp_argmax_params>(104, {x}, along(3), {}, kelp_i32)), (Floats{0, 0, 1, 1, 1}));
-  Run<kelp_argmax_params>(104, {x}, along(1));
+  EXPECT_EQ((Run<kelp_argmax_params>(kind_argmin, {x}, along(1))), (Floats{2, 1}));
+  EXPECT_EQ((Run<kelp_argmax_params>(kind_argmax, {x}, along(3), {}, kelp_i32)),
+            (Floats{0, 0, 1, 1, 1}));
+  Run<kelp_argmax_params>(kind_argmax, {x}, along(1));
   EXPECT_EQ(status_, kelp_unsupported);
 }
 
@@ -85,7 +86,7 @@ TEST_P(VulkanKinds, UndoANormalisation) {
   const auto set = [](kelp_unnormalize_params& p) {
     p.normalized = {{10, 20, 0, 0}, {2, 3, 0, 0}};
   };
-  EXPECT_EQ((Run<kelp_unnormalize_params>(41, {x}, set)), (Floats{12, 14, 29, 32}));
+  EXPECT_EQ((Run<kelp_unnormalize_params>(kind_unnormalize, {x}, set)), (Floats{12, 14, 29, 32}));
 }
 
 TEST_P(VulkanKinds, NormaliseGroupsAndRows) {
@@ -94,25 +95,27 @@ TEST_P(VulkanKinds, NormaliseGroupsAndRows) {
   for (int i = 0; i < 8; ++i) values.push_back(static_cast<float>(3 * i));
   for (int i = 0; i < 16; ++i) expected.push_back((static_cast<float>(i % 8) - 3.5f) / 2.291288f);
   const auto group = [](kelp_groupnorm_params& p) { p = {1e-6f, 2, 0, 0}; };
-  ExpectNear(expected, Run<kelp_groupnorm_params>(47, {{{1, 8, 1, 2, 1}, values}}, group));
+  ExpectNear(expected,
+             Run<kelp_groupnorm_params>(kind_groupnorm, {{{1, 8, 1, 2, 1}, values}}, group));
   const auto thirds = [](kelp_groupnorm_params& p) { p = {1e-6f, 4, 0, 0}; };
-  Run<kelp_groupnorm_params>(47, {{{1, 8, 1, 2, 1}, values}}, thirds);
+  Run<kelp_groupnorm_params>(kind_groupnorm, {{{1, 8, 1, 2, 1}, values}}, thirds);
   EXPECT_EQ(status_, kelp_no_interface);
 
   const auto rows = [](kelp_layernorm_params& p) { p = {0, 0, 0, 0, 0}; };
   ExpectNear({-1, 1, -1, 1},
-             Run<kelp_layernorm_params>(115, {{{1, 1, 2, 2, 1}, {1, 3, 5, 6}}}, rows));
+             Run<kelp_layernorm_params>(kind_layernorm, {{{1, 1, 2, 2, 1}, {1, 3, 5, 6}}}, rows));
 }
 
 TEST_P(VulkanKinds, NormaliseMultiplyAndAdd) {
   const kelp_dims d = {1, 1, 1, 2, 1};
   const auto set = [](kelp_instancenorm_mad_params& p) { p.reserved10[1] = 1; };  // relu
-  ExpectNear({0, 13},
-             Run<kelp_instancenorm_mad_params>(105, {{d, {4, 6}}, {d, {5, 3}}, {d, {1, 10}}}, set));
-  Run<kelp_instancenorm_mad_params>(105, {{d, {4, 6}}, {d, {5, 3}}, {d, {1, 10}}},
+  ExpectNear({0, 13}, Run<kelp_instancenorm_mad_params>(
+                          kind_instancenorm_mad, {{d, {4, 6}}, {d, {5, 3}}, {d, {1, 10}}}, set));
+  Run<kelp_instancenorm_mad_params>(kind_instancenorm_mad, {{d, {4, 6}}, {d, {5, 3}}, {d, {1, 10}}},
                                     [](auto& p) { p.reserved8 = 1; });
   EXPECT_EQ(status_, kelp_bad_argument);
-  Run<kelp_instancenorm_mad_params>(105, {{d, {4, 6}}, {d, {5, 3}}, {{1, 1, 1, 3, 1}, {}}}, set);
+  Run<kelp_instancenorm_mad_params>(kind_instancenorm_mad,
+                                    {{d, {4, 6}}, {d, {5, 3}}, {{1, 1, 1, 3, 1}, {}}}, set);
   EXPECT_EQ(status_, kelp_unsupported);
 }
 
@@ -122,7 +125,7 @@ TEST_P(VulkanKinds, SampleByAGrid) {
   const Constants grid = {net_builder::floats(places.data(), places.size(), {1, 1, 4, 2, 1})};
   const auto sample = [&](int outside, int corners, int nearest = 0) {
     return Run<kelp_gridsample_params>(
-        107, {x},
+        kind_gridsample, {x},
         [=](auto& p) {
           p = {nearest, outside, corners};
         },
@@ -140,7 +143,7 @@ TEST_P(VulkanKinds, PutABorderAround) {
     p.pad_value = 7;
     p.pad_left = p.pad_bottom = 1;
   };
-  EXPECT_EQ((Run<kelp_pad2_params>(68, {{{1, 1, 1, 2, 1}, {1, 2}}}, set)),
+  EXPECT_EQ((Run<kelp_pad2_params>(kind_pad2, {{{1, 1, 1, 2, 1}, {1, 2}}}, set)),
             (Floats{7, 1, 2, 7, 7, 7}));
 }
 
@@ -170,14 +173,15 @@ TEST_P(VulkanKinds, CutDepths) {
     p.count = 2;
   };
   const Input x = {{2, 1, 1, 2, 3}, Counting(12)};
-  EXPECT_EQ(Run<kelp_slice_params>(17, {x}, set, {}, kelp_f32, 2),
+  EXPECT_EQ(Run<kelp_slice_params>(kind_slice, {x}, set, {}, kelp_f32, 2),
             (Floats{2, 3, 4, 5, 8, 9, 10, 11}));
   const auto right_half = [](kelp_strided_slice_params& p) {
     p.axes[0] = 4;
     p.begins[4] = 1;
     p.ends[4] = 2;
   };
-  EXPECT_EQ(Run<kelp_strided_slice_params>(61, {x}, right_half), (Floats{1, 3, 5, 7, 9, 11}));
+  EXPECT_EQ(Run<kelp_strided_slice_params>(kind_strided_slice, {x}, right_half),
+            (Floats{1, 3, 5, 7, 9, 11}));
 }
 
 TEST_P(VulkanKinds, RefuseWhatTheyWouldIgnore) {
@@ -187,10 +191,10 @@ TEST_P(VulkanKinds, RefuseWhatTheyWouldIgnore) {
   EXPECT_EQ(status_, kelp_unsupported);
   Run<kelp_eltwise_params>(kind_eltwise, {x, x}, [](auto& p) { p.operation = 5; });
   EXPECT_EQ(status_, kelp_unsupported);
-  Run<kelp_scale_params>(25, {x}, none, {Vector(Counting(8)), Vector(Counting(8))});
+  Run<kelp_scale_params>(kind_scale, {x}, none, {Vector(Counting(8)), Vector(Counting(8))});
   EXPECT_EQ(status_, kelp_unsupported);
   const Input volume = {{1, 1, 2, 2, 2}, Counting(8)};
-  Run<kelp_matmul_params>(102, {volume, volume}, none);
+  Run<kelp_matmul_params>(kind_matmul, {volume, volume}, none);
   EXPECT_EQ(status_, kelp_unsupported);
   for (const kelp_dims& other : {kelp_dims{1, 2, 3, 2, 1}, {1, 2, 2, 1, 1}, {1, 2, 2, 2, 2}}) {
     Run<kelp_concat_params>(kind_concat, {x, {other, {}}}, none);
@@ -206,7 +210,7 @@ TEST_P(VulkanKinds, RefuseWhatTheyWouldIgnore) {
 
   // Only processors run this kind: the network loads, but doesn't run.
   net_builder net(40, kelp_device_vulkan);
-  net.output(net.add(130, {net.input(x.dims)}));
+  net.output(net.add(kind_inverse, {net.input(x.dims)}));
   LoadedNet loaded(net.build());
   ASSERT_EQ(loaded.status(), kelp_ok);
   EXPECT_EQ(QelN_forward(loaded.get(), nullptr), kelp_unsupported);
@@ -220,12 +224,12 @@ TEST_P(VulkanKinds, ConvertPictures) {
     uint32_t layout, outLayout;
     kelp_crop_params crop = {};
   };
-  const Case cases[] = {{38, 2, 16, 0},
-                        {38, 2, 17, 0},
-                        {42, 3, 0, 16},
-                        {76, 2, 24, 0},
-                        {69, 2, 16, 16, {1, 1, 2, 4}},
-                        {69, 2, 16, 16, {2, 0, 4, 4}}};
+  const Case cases[] = {{kind_nv21_to_rgb, 2, 16, 0},
+                        {kind_nv21_to_rgb, 2, 17, 0},
+                        {kind_rgb_to_nv21, 3, 0, 16},
+                        {kind_i420_to_rgb, 2, 24, 0},
+                        {kind_crop, 2, 16, 16, {1, 1, 2, 4}},
+                        {kind_crop, 2, 16, 16, {2, 0, 4, 4}}};
   constexpr int kWidth = 6, kHeight = 4, kPixels = kWidth * kHeight;
   for (const Case& c : cases) {
     SCOPED_TRACE(c.kind);
@@ -290,7 +294,7 @@ TEST_P(VulkanKinds, ConvertPicturesOfOddExtents) {
 TEST_P(VulkanKinds, ConvertPicturesOfFloats) {
   const Floats colours = {10, 200, 30, 40, 90, 60, 70, 250, 5, 100, 110, 120};  // 2 x 2, planar
   const auto none = [](auto&) {};
-  const Floats yuv = Run<kelp_picture_params>(77, {{{1, 3, 2, 2, 1}, colours}}, none);
+  const Floats yuv = Run<kelp_picture_params>(kind_rgb_to_i420, {{{1, 3, 2, 2, 1}, colours}}, none);
   const float r = colours[3], g = colours[7], b = colours[11];  // chroma is the last pixel's
   ASSERT_EQ(yuv.size(), 8u);
   for (int i = 0; i < 4; ++i) {
@@ -300,8 +304,10 @@ TEST_P(VulkanKinds, ConvertPicturesOfFloats) {
   EXPECT_NEAR(yuv[6], 128 + 0.5f * r - 0.4187f * g - 0.0813f * b, 1);
   // Pairs of V and U.
   const Input picture = {{1, 2, 2, 2, 1}, {100, 110, 120, 130, 138, 118, 0, 0}};
-  const Floats rgb = Run<kelp_picture_params>(38, {picture}, none);
-  EXPECT_EQ(Run<kelp_picture_params>(38, {picture}, [](auto& p) { p.channel_order = 2; }), rgb);
+  const Floats rgb = Run<kelp_picture_params>(kind_nv21_to_rgb, {picture}, none);
+  EXPECT_EQ(
+      Run<kelp_picture_params>(kind_nv21_to_rgb, {picture}, [](auto& p) { p.channel_order = 2; }),
+      rgb);
   ExpectNear({114.02f, 124.02f, 134.02f, 144.02f}, Floats(rgb.begin(), rgb.begin() + 4));
   ExpectNear({82.28f, 92.28f, 102.28f, 112.28f}, Floats(rgb.begin() + 8, rgb.end()));
 }
@@ -320,10 +326,10 @@ TEST_P(VulkanKinds, ScaleCodes) {
     c.layout = kelp_bias;
     return c;
   };
-  net.output(
-      net.add(25, {x}, [](layer_words words) { words.params<kelp_scale_params>().shift = 8; },
-              {constant(factors), constant(offsets)}),
-      kelp_u8);
+  net.output(net.add(kind_scale, {x},
+                     [](layer_words words) { words.params<kelp_scale_params>().shift = 8; },
+                     {constant(factors), constant(offsets)}),
+             kelp_u8);
   LoadedNet loaded(net.build());
   ASSERT_EQ(loaded.status(), kelp_ok);
   const uint8_t in[] = {10, 200, 10, 200};

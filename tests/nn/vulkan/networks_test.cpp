@@ -389,12 +389,13 @@ TEST_F(VulkanNetworks, TakeManyChannels) {
   for (const uint32_t invocations : {0u, 128u}) {
     Vulkan().maxInvocations = invocations;
     net_builder builder(40, kelp_device_vulkan);
-    builder.output(builder.add(7, {builder.input({1, 1, 1, 4096, 1})}, [](layer_words words) {
-      auto& order = words.params<kelp_permute_params>().order;
-      order[1] = 3;
-      order[2] = 1;
-      order[3] = 2;
-    }));
+    builder.output(
+        builder.add(kind_permute, {builder.input({1, 1, 1, 4096, 1})}, [](layer_words words) {
+          auto& order = words.params<kelp_permute_params>().order;
+          order[1] = 3;
+          order[2] = 1;
+          order[3] = 2;
+        }));
     LoadedNet net(builder.build());
     ASSERT_EQ(net.status(), kelp_ok);
     const Floats values = Counting({1, 1, 1, 4096, 1});
