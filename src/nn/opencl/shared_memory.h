@@ -1,5 +1,8 @@
 // Memory that host and device have at the same address. Kernels get it through
 // set_shared_argument.
+//
+// It is for tools and tests that run kernels by themselves. No network uses it: theirs is the
+// memory of memory.h.
 #pragma once
 
 #include "nn/opencl/memory.h"

@@ -29,8 +29,8 @@ void kelp_place_weights(To* out, const From* source, const kelp_weight_extents& 
   }
 }
 
-// Blocks of 4 x 4 channels, output channels innermost; cells outermost (s_o4i4) or around
-// the blocks (o4i4_s). Places of channels that don't exist are left alone.
+// Blocks of 4 x 4 channels, output channels innermost, cells outermost. Places of channels
+// that don't exist are left alone.
 template <typename To, typename From>
 void kelp_pack_weights_s_o4i4(To* out, const From* source, kelp_weight_extents e) {
   const int32_t inputs = (e.inputs + 3) / 4, outputs = (e.outputs + 3) / 4;
@@ -38,10 +38,6 @@ void kelp_pack_weights_s_o4i4(To* out, const From* source, kelp_weight_extents e
     return ((s * outputs + o / 4) * inputs + i / 4) * 16 + i % 4 * 4 + o % 4;
   });
 }
-void kelp_pack_weights_s_o4i4_f16(uint16_t* out, const float* source, kelp_weight_extents e);
-void kelp_pack_weights_o4i4_s(float* out, const float* source, kelp_weight_extents e);
-// Here the input channels are innermost.
-void kelp_pack_weights_o4i4_s_f16(uint16_t* out, const float* source, kelp_weight_extents e);
 
 // Blocks of four output channels, for kernels that read one input channel at a time:
 // those of grouped convolutions. `inputs` are those of one group.
@@ -52,11 +48,9 @@ void kelp_pack_weights_o4(To* out, const From* source, kelp_weight_extents e) {
     return 4 * e.inputs * (o / 4 + quads * s) + 4 * i + o % 4;
   });
 }
-void kelp_pack_weights_o4_f16(uint16_t* out, const float* source, kelp_weight_extents e);
 
 // Nothing where count is below 1.
 void kelp_f32_to_f16_array(uint16_t* out, const float* source, int32_t count);
-void kelp_f16_to_f32_array(float* out, const uint16_t* source, int32_t count);
 
 // k planes of w x h values to planes of quads, and back.
 struct kelp_plane_copy {
@@ -64,8 +58,20 @@ struct kelp_plane_copy {
   uint32_t out_row, out_plane, source_row, source_plane;
 };
 void kelp_pack_channels4(uint32_t* out, const uint32_t* source, const kelp_plane_copy& c);
-void kelp_pack_channels4_f16(uint16_t* out, const float* source, const kelp_plane_copy& c);
 void kelp_unpack_channels4(uint32_t* out, const uint32_t* source, const kelp_plane_copy& c);
+
+// ---- For tools and tests that prepare or inspect what shaders read. No network calls any of it.
+
+void kelp_pack_weights_s_o4i4_f16(uint16_t* out, const float* source, kelp_weight_extents e);
+void kelp_pack_weights_o4_f16(uint16_t* out, const float* source, kelp_weight_extents e);
+
+// Blocks of 4 x 4 channels with the cells inside, innermost the output channels.
+void kelp_pack_weights_o4i4_s(float* out, const float* source, kelp_weight_extents e);
+// Here the input channels are innermost.
+void kelp_pack_weights_o4i4_s_f16(uint16_t* out, const float* source, kelp_weight_extents e);
+
+void kelp_f16_to_f32_array(float* out, const uint16_t* source, int32_t count);
+void kelp_pack_channels4_f16(uint16_t* out, const float* source, const kelp_plane_copy& c);
 void kelp_unpack_channels4_f16(float* out, const uint16_t* source, const kelp_plane_copy& c);
 void kelp_copy_strided_3d(uint32_t* out, const uint32_t* source, const kelp_plane_copy& c);
 

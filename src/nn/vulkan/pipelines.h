@@ -58,6 +58,9 @@ void kelp_vk_destroy_pipeline(kelp_vk_pipeline* pipeline);
                                                       kelp_vk_pipeline* pipeline);
 
 // Compiled pipelines can be kept between runs of a program. The data is malloc'd.
+//
+// This is for tools and tests, which may put a cache into the environment. No network calls
+// anything from here on.
 [[nodiscard]] VkResult kelp_vk_pipeline_cache_create(VkDevice device, const void* data,
                                                      size_t bytes, VkPipelineCache* out);
 [[nodiscard]] VkResult kelp_vk_pipeline_cache_data(VkDevice device, VkPipelineCache cache,

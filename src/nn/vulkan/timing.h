@@ -1,5 +1,8 @@
 // How long shaders take: a table for whole networks, the fastest work-group size of one
 // shader, and the contents of a tensor to look at.
+//
+// It is for tools and tests that examine a device. Networks only fill the table, by the first
+// two functions; they never read it, and call nothing else here.
 #pragma once
 
 #include <string>
