@@ -23,7 +23,7 @@ constexpr int kelp_kind_count = 138;
 // Kinds without a name occur in stored models, but no device here runs them.
 //
 // Camera pictures go by their usual names; nv21 also stands for nv12, the tensors' layouts
-// tell which. `crop` kinds resize what they cut out, `turn` kinds turn and resize.
+// tell which. The `crop_` kinds resize what they cut out, the `turn_` kinds turn and resize.
 enum kelp_kind : uint32_t {
   kind_output = 0,
   kind_input = 1,

@@ -229,7 +229,7 @@ struct kelp_kind116_params {  // alpha * x + beta, from 0 to 1
   float alpha = 0, beta = 0;
 };
 
-struct kelp_kind70_params {
+struct kelp_cast_params {
   int32_t target_type = 0;  // 4: 32-bit integers
 };
 
@@ -237,19 +237,19 @@ struct kelp_kind72_params {
   float reserved8 = 1;
 };
 
-struct kelp_gelu_params {  // kind 132
-  int32_t by_tanh = 0;     // 1: an approximation
+struct kelp_gelu_params {
+  int32_t by_tanh = 0;  // 1: an approximation
 };
 
-struct kelp_kind53_params {
+struct kelp_gman_params {
   int32_t channels = 0;
 };
 
-struct kelp_kind128_params {
+struct kelp_compare_params {
   int32_t comparison = 0;  // = != < <= > >=
 };
 
-struct kelp_kind50_params {  // products by channel, and a sum
+struct kelp_channel_multiply_add_params {  // products by channel, and a sum
   int32_t multiplier = 0, addend_multiplier = 0;
   int32_t shift = 22;
   int32_t activation = kelp_no_activation;
@@ -305,7 +305,7 @@ struct kelp_unnormalize_params {
 };
 static_assert(offsetof(kelp_unnormalize_params, reserved16) == kelp_param_word(16));
 
-struct kelp_kind55_params {
+struct kelp_kind55_params {  // channels' shares of their sum
   int32_t reserved8 = 0;
   float epsilon = 0, threshold = 0;
 };
@@ -314,7 +314,7 @@ struct kelp_kind62_params {
   int32_t reserved8 = 5;
 };
 
-struct kelp_kind63_params {  // divides channels by their common length
+struct kelp_lp_normalize_params {  // divides channels by their common length
   float exponent = 2;
   int32_t axis = 1;
   float epsilon = 1e-12f;
@@ -420,7 +420,7 @@ struct kelp_pad2_params {
 };
 static_assert(offsetof(kelp_pad2_params, pad_right) == kelp_param_word(17));
 
-struct kelp_packing_params {  // kinds 66 and 67: to and from a device's arrangement
+struct kelp_packing_params {  // packing and unpacking: to and from a device's arrangement
   int32_t scale = 1;
   int32_t mode = 0;
   uint8_t top = 0, bottom = 0, left = 0, right = 0;
@@ -433,24 +433,24 @@ struct kelp_depth_to_space_params {  // and back
   int32_t mode = 0;  // 1: a square's places count within each channel; of space_to_depth too
 };
 
-struct kelp_batch_to_space_params {  // kinds 86 and 87
+struct kelp_batch_to_space_params {  // and back
   int32_t block_size = 1;
   int32_t order = 0;  // OpenCL: as a depth_to_space layer's mode
 };
 
-struct kelp_kind58_params {
+struct kelp_constexpand_params {
   float value = 0;  // of the added channels
   int32_t added_channels = 1;
   int32_t axis = 0;
 };
 
-struct kelp_kind111_params {  // gather
+struct kelp_gather_params {
   int32_t axis = 0;
   int32_t layout = 0;
   int32_t by_list = 0;  // 1: one index for each place along the axis, else one for each result
 };
 
-struct kelp_kind112_params {
+struct kelp_topk_params {
   int32_t axis = 0;
   int32_t size = 0;
 };
@@ -464,16 +464,16 @@ struct kelp_kind131_params {
 };
 static_assert(offsetof(kelp_kind131_params, size) == kelp_param_word(16));
 
-struct kelp_kind30_params {
+struct kelp_lstm_params {
   int32_t out_n = 1, out_c = 1, out_h = 1, out_w = 1;
 };
 
-struct kelp_kind32_params {
+struct kelp_rotate_params {
   int32_t quarter_turns = 2;  // OpenCL, clockwise
   int32_t reserved9[4] = {};
   int32_t out_n = 1, out_c = 1, out_h = 1, out_w = 1;
 };
-static_assert(offsetof(kelp_kind32_params, out_w) == kelp_param_word(16));
+static_assert(offsetof(kelp_rotate_params, out_w) == kelp_param_word(16));
 
 struct kelp_kind133_params {
   int32_t reserved8[2] = {};
@@ -492,7 +492,7 @@ struct kelp_upsample_params {
   int32_t factor = 2;
 };
 
-struct kelp_kind56_params {
+struct kelp_upsample3d_params {
   int32_t factor_d = 1, factor_w = 1, factor_h = 1;
 };
 
@@ -539,7 +539,7 @@ struct kelp_crop_params {
   int32_t crop_x = 0, crop_y = 0, crop_h = 0, crop_w = 0;
 };
 
-struct kelp_kind73_params {  // a rectangle as colours of another size; also 83, 89, 91, 93, 125
+struct kelp_kind73_params {  // of all crop kinds to RGB: a rectangle in another size
   kelp_crop_params crop;
   int32_t channel_order = 0;
   int32_t resize_method = 0;  // 0 bilinear, 1 nearest
@@ -547,14 +547,14 @@ struct kelp_kind73_params {  // a rectangle as colours of another size; also 83,
 };
 static_assert(offsetof(kelp_kind73_params, out_h) == kelp_param_word(15));
 
-struct kelp_kind74_params {  // the same of planes that stay as they are; also 119, 121
+struct kelp_kind74_params {  // of kind_crop_planes and the crops to I444
   kelp_crop_params crop;
   int32_t resize_method = 0;
   int32_t out_w = 0, out_h = 0;
 };
 static_assert(offsetof(kelp_kind74_params, out_h) == kelp_param_word(14));
 
-struct kelp_kind88_params {  // turned and scaled; also 85, 90, 92, 94, 98 to 101, 123, 126
+struct kelp_kind88_params {  // of all turn kinds
   int32_t reserved8[2] = {};
   int32_t src_h = 0, src_w = 0;                            // what the output shows at zoom 1
   int32_t angle = 0;                                       // in degrees
@@ -607,7 +607,7 @@ struct kelp_kind20_params {  // a detector's default boxes
 };
 static_assert(offsetof(kelp_kind20_params, clip) == kelp_param_word(113));
 
-struct kelp_kind51_params {  // a detector's last step
+struct kelp_detection_params {  // a detector's last step
   int32_t classes = 0;
   int32_t reserved9 = 1;
   int32_t reserved10 = 0;
@@ -620,21 +620,21 @@ struct kelp_kind51_params {  // a detector's last step
   int32_t keep_top_k = -1;  // rows of the result
   float score_threshold = 0;
 };
-static_assert(offsetof(kelp_kind51_params, score_threshold) == kelp_param_word(18));
+static_assert(offsetof(kelp_detection_params, score_threshold) == kelp_param_word(18));
 
-struct kelp_kind54_params {
+struct kelp_bilateral_slice_apply_params {
   int32_t has_background = 0;
   int32_t out_n = 0;
   int32_t reserved10[3] = {};
   int32_t channels = 0;
 };
-static_assert(offsetof(kelp_kind54_params, channels) == kelp_param_word(13));
+static_assert(offsetof(kelp_bilateral_slice_apply_params, channels) == kelp_param_word(13));
 
 struct kelp_kind64_params {  // stays for other devices
   int32_t mode = 0;
 };
 
-struct kelp_kind113_params {
+struct kelp_cost_volume_params {
   int32_t reserved8[2] = {};
   int32_t out_c = 0;
 };
@@ -648,14 +648,14 @@ struct kelp_where_params {
   int32_t extents[3][5] = {{1, 1, 1, 1, 1}, {1, 1, 1, 1, 1}, {1, 1, 1, 1, 1}};
 };
 
-struct kelp_kind137_params {
+struct kelp_scatter_elements_params {
   int32_t mode = 0;
   int32_t reserved9 = 0;
   int32_t source = -1;                  // 0 the first input, 1 the extents below
   int32_t other_sources[2] = {-1, -1};  // OpenCL: of indexes and updates
   int32_t extents[5] = {1, 1, 1, 1, 1};
 };
-static_assert(offsetof(kelp_kind137_params, extents) == kelp_param_word(13));
+static_assert(offsetof(kelp_scatter_elements_params, extents) == kelp_param_word(13));
 
 // ---- Fourier transforms
 

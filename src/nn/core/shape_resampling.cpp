@@ -26,7 +26,7 @@ uint32_t infer_upsample(shape_rule_context& s) {
 
 uint32_t infer_upsample3d(shape_rule_context& s) {
   const shape in = s.in();
-  const auto& p = s.params<kelp_kind56_params>();
+  const auto& p = s.params<kelp_upsample3d_params>();
   return s.set({in.n, in.c, in.h * p.factor_h, in.w * p.factor_w, in.d * p.factor_d});
 }
 

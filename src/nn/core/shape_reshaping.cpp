@@ -292,7 +292,7 @@ uint32_t infer_space_to_batch(shape_rule_context& s) {
 }
 
 uint32_t infer_constexpand(shape_rule_context& s) {
-  const auto& p = s.params<kelp_kind58_params>();
+  const auto& p = s.params<kelp_constexpand_params>();
   if (p.axis != 1) return kelp_unsupported;
   shape out = s.in();
   out.c += p.added_channels;
@@ -302,7 +302,7 @@ uint32_t infer_constexpand(shape_rule_context& s) {
 uint32_t infer_gather(shape_rule_context& s) {
   const shape a = s.in(0), b = s.in(1);
   if (a.d != 1 || b.d != 1) return kelp_bad_argument;
-  const auto& p = s.params<kelp_kind111_params>();
+  const auto& p = s.params<kelp_gather_params>();
   if (p.by_list != 1) return s.set(b);
   if (!is_axis(p.axis, 5)) return kelp_bad_argument;
   shape out = a;
@@ -312,7 +312,7 @@ uint32_t infer_gather(shape_rule_context& s) {
 }
 
 uint32_t infer_topk(shape_rule_context& s) {
-  const auto& p = s.params<kelp_kind112_params>();
+  const auto& p = s.params<kelp_topk_params>();
   if (!is_axis(p.axis, 5)) return kelp_bad_argument;
   shape out = s.in();
   out[p.axis] = p.size;
@@ -329,11 +329,11 @@ uint32_t infer_kind131(shape_rule_context& s) {
 }
 
 uint32_t infer_lstm(shape_rule_context& s) {
-  const auto& p = s.params<kelp_kind30_params>();
+  const auto& p = s.params<kelp_lstm_params>();
   return s.set4(p.out_n, p.out_c, p.out_h, p.out_w);
 }
 uint32_t infer_rotate(shape_rule_context& s) {
-  const auto& p = s.params<kelp_kind32_params>();
+  const auto& p = s.params<kelp_rotate_params>();
   return s.set4(p.out_n, p.out_c, p.out_h, p.out_w);
 }
 uint32_t infer_kind133(shape_rule_context& s) {

@@ -214,12 +214,12 @@ uint32_t infer_channel_multiply_add(shape_rule_context& s) {
 }
 
 uint32_t infer_detection(shape_rule_context& s) {
-  return s.set4(1, 1, s.params<kelp_kind51_params>().keep_top_k, 7);
+  return s.set4(1, 1, s.params<kelp_detection_params>().keep_top_k, 7);
 }
 
 uint32_t infer_bilateral_slice_apply(shape_rule_context& s) {
   const shape like = s.in(2);
-  const auto& p = s.params<kelp_kind54_params>();
+  const auto& p = s.params<kelp_bilateral_slice_apply_params>();
   const i32 classes = p.has_background != 0 ? like.c + 1 : like.c;
   return s.set4(p.out_n, p.channels / classes, like.h, like.w);
 }
@@ -231,7 +231,7 @@ uint32_t infer_kind103(shape_rule_context& s) {
 
 uint32_t infer_cost_volume(shape_rule_context& s) {
   const shape in = s.in();
-  return s.set4(in.n, s.params<kelp_kind113_params>().out_c, in.h, in.w);
+  return s.set4(in.n, s.params<kelp_cost_volume_params>().out_c, in.h, in.w);
 }
 
 uint32_t infer_kind114(shape_rule_context& s) {
@@ -244,7 +244,7 @@ uint32_t infer_kind114(shape_rule_context& s) {
 
 uint32_t infer_scatter_elements(shape_rule_context& s) {
   shape out;
-  auto& p = s.params<kelp_kind137_params>();
+  auto& p = s.params<kelp_scatter_elements_params>();
   if (p.source == 0 && s.input_count() > 0) {
     out = s.in();
   } else if (p.source == 1) {

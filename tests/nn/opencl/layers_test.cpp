@@ -351,24 +351,24 @@ std::vector<GpuLayer> GpuLayers() {
          return v / 2 * (1 + std::erf(v / std::sqrt(2.0f)));
        }},
       {SimpleCase("factors and subtrahends", kind_gman, {one},
-                  With<kelp_kind53_params>([](auto& p) { p.channels = 3; }),
+                  With<kelp_gman_params>([](auto& p) { p.channels = 3; }),
                   {Vector({1, 2, 3}), Vector({0, 1, 0})}),
        [=](auto& in, At at) { return x(in, at) * (at.c + 1) - at.c % 2; }},
       {SimpleCase("greater", kind_compare, {odd, odd},
-                  With<kelp_kind128_params>([](auto& p) { p.comparison = 4; })),
+                  With<kelp_compare_params>([](auto& p) { p.comparison = 4; })),
        [=](auto& in, At at) { return x(in, at) > second(in, at); }},
       {SimpleCase("at least a number", kind_compare, {odd},
-                  With<kelp_kind128_params>([](auto& p) { p.comparison = 5; }),
+                  With<kelp_compare_params>([](auto& p) { p.comparison = 5; }),
                   {net_builder::floats(Floats{0.5f}.data(), 1, {1, 1, 1, 1, 1})}),
        [=](auto& in, At at) { return x(in, at) >= 0.5f; }},
       {SimpleCase("where", kind_where, {odd, odd, {1, 1, 1, 1, 1}},
                   With<kelp_where_params>([](auto& p) { std::fill_n(p.sources, 3, 0); })),
        [=](auto& in, At at) { return x(in, at) != 0 ? second(in, at) : in[2](0, 0, 0, 0); }},
-      {SimpleCase("more channels", kind_constexpand, {odd}, With<kelp_kind58_params>([](auto& p) {
-                    p = {.value = 7, .added_channels = 3, .axis = 1};
-                  })),
+      {SimpleCase("more channels", kind_constexpand, {odd},
+                  With<kelp_constexpand_params>(
+                      [](auto& p) { p = {.value = 7, .added_channels = 3, .axis = 1}; })),
        [=](auto& in, At at) { return at.c < 6 ? x(in, at) : 7; }},
-      {SimpleCase("quarter turn", kind_rotate, {even}, With<kelp_kind32_params>([](auto& p) {
+      {SimpleCase("quarter turn", kind_rotate, {even}, With<kelp_rotate_params>([](auto& p) {
                     p.quarter_turns = 1;
                     p.out_n = 2;
                     p.out_c = p.out_w = 4;
@@ -408,7 +408,7 @@ std::vector<GpuLayer> GpuLayers() {
          return Normalised(in[0], at, at.c, 1) * second(in, at) + in[2](at.n, at.c, at.h, at.w);
        }},
       {SimpleCase("cost volume", kind_cost_volume, {odd, odd},
-                  With<kelp_kind113_params>([](auto& p) { p.out_c = 3; })),
+                  With<kelp_cost_volume_params>([](auto& p) { p.out_c = 3; })),
        [](auto& in, At at) {
          float sum = 0;
          for (int c = 0; c < 6; ++c) {
@@ -417,7 +417,8 @@ std::vector<GpuLayer> GpuLayers() {
          return sum / 6;
        }},
       {SimpleCase("repeated updates", kind_scatter_elements,
-                  {one, {1, 3, 5, 1, 1}, {1, 3, 5, 1, 1}}, With<kelp_kind137_params>([](auto& p) {
+                  {one, {1, 3, 5, 1, 1}, {1, 3, 5, 1, 1}},
+                  With<kelp_scatter_elements_params>([](auto& p) {
                     p.mode = 3;
                     p.source = p.other_sources[0] = p.other_sources[1] = 0;
                   })),
@@ -426,7 +427,7 @@ std::vector<GpuLayer> GpuLayers() {
          return hit ? in[2](at.n, at.c, at.h, 0) : x(in, at);
        }},
       {SimpleCase("picked columns", kind_gather, {one, {1, 3, 5, 4, 1}},
-                  With<kelp_kind111_params>([](auto& p) {
+                  With<kelp_gather_params>([](auto& p) {
                     p = {3, 0, 0};
                   })),
        [](auto& in, At at) {  // indexes are noise: outside the axis there is 0
@@ -478,7 +479,7 @@ std::vector<GpuLayer> GpuLayers() {
          return inside ? in[0](at.n, at.c, at.h - 1, at.w - 2) : 9;
        }},
       {SimpleCase("larger volume", kind_upsample3d, {{2, 3, 4, 5, 3}},
-                  With<kelp_kind56_params>([](auto& p) {
+                  With<kelp_upsample3d_params>([](auto& p) {
                     p = {2, 2, 2};
                   })),
        [](auto& in, At at) { return in[0](at.n, at.c, at.h / 2, at.w / 2, at.d / 2); }},
@@ -698,10 +699,10 @@ TEST_P(OclLayers, TransformsComeBack) {
 
 TEST_P(OclLayers, TopElementsComeWithTheirRows) {
   net_builder net(40, kelp_device_opencl);
-  const auto found = net.add(kind_topk, {net.input({1, 1, 4, 2, 1})}, 2, {},
-                             With<kelp_kind112_params>([](auto& p) {
-                               p = {2, 2};
-                             }));
+  const auto found =
+      net.add(kind_topk, {net.input({1, 1, 4, 2, 1})}, 2, {}, With<kelp_topk_params>([](auto& p) {
+                p = {2, 2};
+              }));
   net.output(found[0]);
   net.output(found[1]);
   LoadedNet loaded(net.build());
@@ -735,12 +736,12 @@ TEST_P(OclLayers, LstmRemembers) {
   const Floats none(4 * width * width), bias = Noise({4 * width, 1, 1, 1, 1}, 0, 3);
   const kelp_dims table = {4 * width, 1, 1, width, 1};
   net_builder net(40, kelp_device_opencl);
-  net.output(net.add(
-      kind_lstm, {net.input({1, 1, steps, width, 1})}, With<kelp_kind30_params>([](auto& p) {
-        p = {1, 1, steps, width};
-      }),
-      {net_builder::floats(none.data(), none.size(), table, kelp_weights),
-       net_builder::floats(none.data(), none.size(), table, kelp_weights), Vector(bias)}));
+  net.output(
+      net.add(kind_lstm, {net.input({1, 1, steps, width, 1})}, With<kelp_lstm_params>([](auto& p) {
+                p = {1, 1, steps, width};
+              }),
+              {net_builder::floats(none.data(), none.size(), table, kelp_weights),
+               net_builder::floats(none.data(), none.size(), table, kelp_weights), Vector(bias)}));
   Floats expected(steps * width);
   for (int i = 0; i < width; ++i) {
     const auto gate = [&](int number) { return 1 / (1 + std::exp(-bias[number * width + i])); };
@@ -838,7 +839,7 @@ TEST_P(OclLayers, RefuseWhatNoKernelServes) {
                    p.out_h = p.out_w = 9;
                  })),
       SimpleCase("common length of rows", kind_lp_normalize, {odd},
-                 With<kelp_kind63_params>([](auto& p) { p.axis = 3; })),
+                 With<kelp_lp_normalize_params>([](auto& p) { p.axis = 3; })),
       SimpleCase("blocks of 4 to batch", kind_space_to_batch, {even},
                  With<kelp_batch_to_space_params>([](auto& p) { p.block_size = 4; })),
       SimpleCase("factors by element, summands by channel", kind_scale, {odd}, {},
@@ -858,7 +859,7 @@ TEST_P(OclLayers, RefuseWhatNoKernelServes) {
                  })),
       SimpleCase("columns of another count", kind_matmul, {{1, 2, 4, 7, 1}, {1, 3, 7, 6, 1}}),
       SimpleCase("turned into other extents", kind_rotate, {even},
-                 With<kelp_kind32_params>([](auto& p) {
+                 With<kelp_rotate_params>([](auto& p) {
                    p.quarter_turns = 0;
                    p.out_n = 2;
                    p.out_c = 4;
@@ -868,11 +869,12 @@ TEST_P(OclLayers, RefuseWhatNoKernelServes) {
       SimpleCase("colours of a pair of pictures", kind_rgb_to_nv21, {{2, 3, 4, 8, 1}}),
       SimpleCase("a grid for one of two images", kind_gridsample, {even, {1, 5, 6, 2, 1}}),
       SimpleCase("places outside the data", kind_gather, {odd, {2, 5, 9, 7, 1}},
-                 With<kelp_kind111_params>([](auto& p) {
+                 With<kelp_gather_params>([](auto& p) {
                    p = {3, 0, 0};
                  })),
       SimpleCase("fewer updates than places", kind_scatter_elements,
-                 {odd, {2, 5, 5, 7, 1}, {2, 5, 5, 1, 1}}, With<kelp_kind137_params>([](auto& p) {
+                 {odd, {2, 5, 5, 7, 1}, {2, 5, 5, 1, 1}},
+                 With<kelp_scatter_elements_params>([](auto& p) {
                    p.mode = 3;
                    p.source = p.other_sources[0] = p.other_sources[1] = 0;
                  })),

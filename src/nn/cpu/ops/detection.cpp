@@ -85,7 +85,7 @@ uint32_t detect(const op_call& call) {
   for (const kelp_tensor* tensor : tensors) {
     if (!tensor || tensor->dtype != kelp_f32) return kelp_bad_argument;
   }
-  const auto& p = call.params<kelp_kind51_params>();
+  const auto& p = call.params<kelp_detection_params>();
   const detector rule = {p.classes,    p.background,        p.top_k,
                          p.keep_top_k, p.overlap_threshold, p.score_threshold};
   const tensor_view<float> offsets(*tensors[0]), scores(*tensors[1]), priors(*tensors[2]);

@@ -282,7 +282,7 @@ uint32_t divide_by_length(const op_call& call) {
   if (!sums || !odd) return kelp_no_memory;
   for (int n = 0; n < in.dims.n; ++n) {
     for (int h = 0; h < in.dims.h; ++h) {
-      add_squares(in, n, h, call.params<kelp_kind63_params>().epsilon, sums.get(), odd.get());
+      add_squares(in, n, h, call.params<kelp_lp_normalize_params>().epsilon, sums.get(), odd.get());
       for (int i = 0; i < width; ++i) {
         sums[i] = static_cast<float>(1.0 / std::sqrt(static_cast<double>(sums[i])));
       }
@@ -299,7 +299,7 @@ uint32_t divide_by_length(const op_call& call) {
 
 uint32_t lp_normalize(const op_call& call) {
   if (call.in.dtype == kelp_u8) return kelp_unsupported;
-  const auto& p = call.params<kelp_kind63_params>();
+  const auto& p = call.params<kelp_lp_normalize_params>();
   if (p.exponent != 2.0f || p.axis != 1) return kelp_unsupported;
   return for_float_type(call, kelp_bad_argument,
                         [&](auto element) { return divide_by_length<decltype(element)>(call); });

@@ -13,7 +13,7 @@ namespace {
 template <typename Element>
 uint32_t scale_channels(const op_call& call, const kelp_tensor* inputs[3]) {
   const tensor_view<Element> factors(*inputs[0]), data(*inputs[1]), out(call.out);
-  const auto& p = call.params<kelp_kind50_params>();
+  const auto& p = call.params<kelp_channel_multiply_add_params>();
   const int32_t multiplier = p.multiplier, addend_multiplier = p.addend_multiplier, shift = p.shift,
                 activation = p.activation;
   if (std::is_same_v<Element, uint8_t> && (shift < 0 || shift > 63)) return kelp_bad_argument;
@@ -121,7 +121,7 @@ uint32_t device_pack(kelp_net* net, kelp_ref, kelp_ref layer) {
 }
 
 uint32_t cast(const op_call& call) {
-  if (call.params<kelp_kind70_params>().target_type != 4 || call.in.dtype != kelp_f32 ||
+  if (call.params<kelp_cast_params>().target_type != 4 || call.in.dtype != kelp_f32 ||
       call.out.dtype != kelp_i32 || !same_dims(call.in.dims, call.out.dims)) {
     return kelp_bad_argument;
   }
@@ -196,7 +196,7 @@ uint32_t argmax(const op_call& call) {
 uint32_t gather(const op_call& call) {
   const kelp_tensor* indexes = bound_input(call.net, call.layer, 1);
   if (!indexes) return kelp_bad_argument;
-  const auto& p = call.params<kelp_kind111_params>();
+  const auto& p = call.params<kelp_gather_params>();
   const int axis = p.axis;
   if (call.in.dtype != kelp_f32 || call.out.dtype != kelp_f32 || indexes->dtype != kelp_i32 ||
       !is_axis(axis, 4)) {

@@ -288,14 +288,14 @@ struct topk : ocl_simple_operator {
   static constexpr int32_t rows = 2;
 
   uint32_t create(ocl_call& call) {
-    if (call.params<kelp_kind112_params>().axis != rows || call.layer.outputs.count != 2)
+    if (call.params<kelp_topk_params>().axis != rows || call.layer.outputs.count != 2)
       return kelp_bad_argument;
     return create_kernel(&kernel, "topk", call.input().dtype) ? kelp_ok : kelp_no_interface;
   }
 
   uint32_t prepare(ocl_call& call) {
     const kelp_tensor &in = call.input(), &values = call.output(0), &places = call.output(1);
-    const int32_t k = call.params<kelp_kind112_params>().size;
+    const int32_t k = call.params<kelp_topk_params>().size;
     if (k < 1 || k > in.dims.h) return kelp_bad_argument;
     const ocl_pitch from = memory_pitch(in), to = memory_pitch(values), at = memory_pitch(places);
     kernel.local[0] = kernel.local[1] = kernel.local[2] = 1;
@@ -317,7 +317,7 @@ struct channel_norm : ocl_simple_operator {
   uint32_t create(ocl_call& call) { return call.find_kernel(&kernel, "normalizenn_axis_c"); }
 
   uint32_t prepare(ocl_call& call) {
-    const auto& p = call.params<kelp_kind63_params>();
+    const auto& p = call.params<kelp_lp_normalize_params>();
     const kelp_tensor &in = call.input(), &out = call.output();
     const ocl_pitch from = pitch_of(in), to = pitch_of(out);
     return ocl_arguments(&kernel)

@@ -66,13 +66,13 @@ struct upsample : ocl_simple_operator {
 
 struct upsample3d : ocl_simple_operator {
   uint32_t create(ocl_call& call) {
-    const auto& p = call.params<kelp_kind56_params>();
+    const auto& p = call.params<kelp_upsample3d_params>();
     return call.find_kernel(
         &kernel, ocl_kernel_name("upsample3d_%dx%dx%d", p.factor_d, p.factor_h, p.factor_w));
   }
 
   uint32_t prepare(ocl_call& call) {
-    const auto& p = call.params<kelp_kind56_params>();
+    const auto& p = call.params<kelp_upsample3d_params>();
     const kelp_tensor &in = call.input(), &out = call.output();
     const kelp_dims &from = in.dims, &to = out.dims;
     const ocl_pitch source = pitch_of(in), target = pitch_of(out);

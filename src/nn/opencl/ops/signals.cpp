@@ -90,7 +90,7 @@ struct bilateral_slice_apply : ocl_simple_operator {
   uint32_t create(ocl_call& call) { return call.find_kernel(&kernel, "bilateral_slice_apply"); }
 
   uint32_t prepare(ocl_call& call) {
-    const auto& p = call.params<kelp_kind54_params>();
+    const auto& p = call.params<kelp_bilateral_slice_apply_params>();
     const kelp_tensor &grid = call.input(0), &guide = call.input(1), &picture = call.input(2),
                       &out = call.output();
     const ocl_pitch a = pitch_of(picture), b = pitch_of(guide), c = pitch_of(grid),
@@ -116,7 +116,7 @@ struct cost_volume : ocl_simple_operator {
   uint32_t create(ocl_call& call) { return call.find_kernel(&kernel, "cost_volume"); }
 
   uint32_t prepare(ocl_call& call) {
-    const auto& p = call.params<kelp_kind113_params>();
+    const auto& p = call.params<kelp_cost_volume_params>();
     const kelp_tensor &first = call.input(0), &second = call.input(1), &out = call.output();
     const kelp_dims &a = first.dims, &b = second.dims;
     if (a.n != b.n || a.c != b.c || a.h != b.h || a.w != b.w) return kelp_bad_argument;
