@@ -98,7 +98,7 @@ int Filter(const uint8_t* src, uint8_t* dst, int width, int height, int pitch, i
     FilterStrip(rows.get() + left, width, dst + left, pitch, right - left, height, ry,
                 strips.get() + int64_t{worker} * stripLength, select);
   };
-  ForRowBands(height, RowsPerBand(width), filterRows, maxThreads);
+  ForRowBands(height, RowsPerBand(width, kFastPixels), filterRows, maxThreads);
   ForRowBands(width, kStripWidth, filterColumns, maxThreads);
   return QHDR_OK;
 }

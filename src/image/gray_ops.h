@@ -2,7 +2,6 @@
 // are equally large.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <cstring>
 
@@ -16,15 +15,13 @@
 
 // Calls row(y) for every row, side by side where the image is large enough for
 // threads to pay. A row and the odd one below it stay together.
-//   pixels  what a thread takes at least; less for loops that take long for each
+//   pixels  kSlowPixels or kFastPixels
 template <typename Function>
 void ForEachRow(const Image& image, int pixels, const Function& row) {
-  const int chunk = (pixels / std::max(image.width, 1) + 2) & ~1;
-  ForRowBands(image.height, chunk, [&](int top, int bottom) {
+  ForRowBands(image.height, RowsPerBand(image.width, pixels), [&](int top, int bottom) {
     for (int y = top; y < bottom; ++y) row(y);
   });
 }
-constexpr int kFastPixels = 1 << 20, kSlowPixels = 1 << 17;
 
 // dst = pixel(src...) for every pixel. dst may be one of the sources.
 template <typename Function, typename... Source>

@@ -123,8 +123,7 @@ template <typename Sample, typename Weigh>
     }
     MapRow(chroma, width, mix, chroma, exposed, weight);
   };
-  const int chunk = (kSlowPixels / width + 2) & ~1;
-  ForRowBands(frame->height, chunk, [&](int top, int bottom, int worker) {
+  ForRowBands(frame->height, RowsPerBand(width), [&](int top, int bottom, int worker) {
     const size_t start = size_t(width) * worker;
     for (int y = top; y < bottom; ++y) mixRow(y, &weightRows[start], &exposedRows[start]);
   });

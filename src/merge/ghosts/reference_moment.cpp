@@ -34,7 +34,7 @@ int WeighMotion(const Image& ref, const Image& low, const Exposure<Sample>& expo
       weight[x] = static_cast<uint8_t>(DifferenceWeight(difference));
     }
   };
-  ForRowBands(weights->height, kSlowPixels / width + 1, [&](int top, int bottom, int worker) {
+  ForRowBands(weights->height, RowsPerBand(width), [&](int top, int bottom, int worker) {
     for (int y = top; y < bottom; ++y) weighRow(y, &exposedRows[size_t{2} * width * worker]);
   });
   QHDR_TRY(MaxFilter(weights));
