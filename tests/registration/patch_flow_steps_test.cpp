@@ -7,6 +7,7 @@
 #include "registration/patch_flow_pyramid.h"
 #include "registration/patch_flow_regularise.h"
 #include "registration/patch_flow_search.h"
+#include "support/test_plane.h"
 
 namespace {
 
@@ -20,6 +21,22 @@ TEST(PatchFlowSteps, HalvingCountsTheLastOddRowAndColumnTwice) {
   EXPECT_EQ(half[1], (30 + 61 + 1) / 2);
   EXPECT_EQ(half[2], (70 + 81 + 1) / 2);
   EXPECT_EQ(half[3], 99);
+}
+
+TEST(PatchFlowSteps, HalvingTakesSamplesThroughATable) {
+  uint8_t lut[256];
+  for (int i = 0; i < 256; ++i) lut[i] = static_cast<uint8_t>(37 * i);
+  for (const int width : {3, 1024, 1025, 2050}) {
+    TestPlane<uint8_t> source(width, 3), mapped(width, 3);
+    source.FillNoise(1, 256);
+    mapped.Fill([&](int x, int y) { return lut[source.at(x, y)]; });
+    TestPlane<uint8_t> expected((width + 1) / 2, 2), half((width + 1) / 2, 2);
+    PyrDownHalf({mapped.data(), width, 3, mapped.pitch()}, expected.data(), expected.width(), 2,
+                expected.pitch());
+    PyrDownHalf({source.data(), width, 3, source.pitch()}, half.data(), half.width(), 2,
+                half.pitch(), lut);
+    EXPECT_TRUE(SamePixels(expected, half)) << width;
+  }
 }
 
 TEST(PatchFlowSteps, PatchesAreShiftedTowardsTheMeanOfTheReference) {
