@@ -88,7 +88,7 @@ int AllocateWork(Run& run) {
     QHDR_TRY(CreateSmall(run, QVL_PAF_GRAY, mask));
   }
   const Image& out = *run.output.image;
-  return CreateSvmImage(out.width, out.height, out.format, run.workFrame.out());
+  return CreateUnsetSvmImage(out.width, out.height, out.format, run.workFrame.out());
 }
 
 }  // namespace
@@ -144,10 +144,10 @@ int TakeFrames(Run& run) {
   if (run.inPlace) return AllocateWork(run);
 
   const uint32_t format = LowBitFormat(out.format);
-  QHDR_TRY(CreateSvmImage(width, height, format, run.outputCopy.out()));
+  QHDR_TRY(CreateUnsetSvmImage(width, height, format, run.outputCopy.out()));
   run.output = {run.outputCopy.get(), 0};
   QHDR_TRY(ForEachFrame(run.Frames(), [&](Frame& frame) -> int {
-    QHDR_TRY(CreateSvmImage(width, height, format, frame.copy.out()));
+    QHDR_TRY(CreateUnsetSvmImage(width, height, format, frame.copy.out()));
     CopyCentre(*frame.image, frame.copy.get());
     frame.image = frame.copy.get();
     frame.fd = 0;

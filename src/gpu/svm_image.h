@@ -15,6 +15,9 @@
 [[nodiscard]] int CreateSvmImage(int32_t width, int32_t height, uint32_t format, Image** out,
                                  int32_t pitch0 = 0, int32_t pitch1 = 0);
 
+// The same with undefined pixels, for frames that are written as a whole first.
+[[nodiscard]] int CreateUnsetSvmImage(int32_t width, int32_t height, uint32_t format, Image** out);
+
 // Frees the image and sets *image to null; a null image is accepted.
 void ReleaseSvmImage(Image** image);
 
