@@ -23,7 +23,7 @@ struct Frame : FrameBuffer {
   // Motion against the anchor, which keeps the identity and zeros: of the small copy as a
   // whole, and of the frame's blocks by the last alignment.
   GlobalAlignment whole;
-  SvmImageGuard aligned;  // the small copy as the anchor sees it
+  SvmImageGuard aligned;  // the small copy as the anchor sees it; often its luma only
   OffsetMap blocks;
 
   SvmImageGuard trust;  // small; 0 to 128: how far the fusion may use the frame

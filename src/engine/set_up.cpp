@@ -76,10 +76,12 @@ void MoveFaces(Run& run, const Rect& window) {
 }
 
 int AllocateWork(Run& run) {
+  // Only the frames of a pair are compared by colour.
+  const uint32_t alignedFormat = run.Frames().size() == 2 ? QVL_PAF_YUV444P : QVL_PAF_GRAY;
   for (Frame* frame : run.Frames()) {
     QHDR_TRY(frame->blocks.Create(frame->image->width, frame->image->height));
     QHDR_TRY(CreateSmall(run, QVL_PAF_YUV444P, &frame->small));
-    QHDR_TRY(CreateSmall(run, QVL_PAF_YUV444P, &frame->aligned));
+    QHDR_TRY(CreateSmall(run, alignedFormat, &frame->aligned));
     QHDR_TRY(CreateSmall(run, QVL_PAF_GRAY, &frame->trust));
     MMemSet(frame->trust->plane[0], 128, int64_t{frame->trust->pitch[0]} * frame->trust->height);
   }

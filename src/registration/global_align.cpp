@@ -109,7 +109,9 @@ int GlobalAlignTask(const Image* reference, Image* frame, Image* output, LumaSta
   }
   if (!output) return QHDR_OK;
 
-  QHDR_TRY(WarpOntoReference(frame, output, out->transform, &out->valid));
+  Image source = *frame;
+  if (output->format == QVL_PAF_GRAY) source.format = QVL_PAF_GRAY;
+  QHDR_TRY(WarpOntoReference(&source, output, out->transform, &out->valid));
   out->apart = 10 * Width(out->valid) < 9 * reference->width ||
                10 * Height(out->valid) < 9 * reference->height;
   return QHDR_OK;
