@@ -4,6 +4,7 @@
 #include "gpu/svm_image.h"
 #include "image/downscale.h"
 #include "merge/fusion/color_enhance.h"
+#include "platform/workers.h"
 
 int EnhanceBlueSkyGpu(OCLHandle* handle, const FrameBuffer& out, const Image* low,
                       int32_t sceneType) {
@@ -15,8 +16,10 @@ int EnhanceBlueSkyGpu(OCLHandle* handle, const FrameBuffer& out, const Image* lo
   SvmImageGuard delta;
   if (CreateSvmImage(width, height, QVL_PAF_GRAY, delta.out())) return QHDR_ERR_NO_MEMORY;
 
+  SideTask downscaleLow;
+  downscaleLow.Start([&] { return DownscaleImage(low, lowLuma.get(), 4, nullptr); });
   QHDR_TRY(DownscaleImage(out.image, quarter.get(), 4, nullptr));
-  QHDR_TRY(DownscaleImage(low, lowLuma.get(), 4, nullptr));
+  QHDR_TRY(downscaleLow.Join());
   bool needed = false;
   QHDR_TRY(CalcHighlightDelta(quarter.get(), lowLuma.get(), sceneType, delta.get(), &needed));
   return needed ? GpuScaleIntoNV(handle, delta.get(), out) : QHDR_OK;
