@@ -26,7 +26,8 @@ int WeighMotion(const Image& ref, const Image& low, const Exposure<Sample>& expo
     const Sample* lowUpper = Row<Sample>(low, 0, 2 * y);
     const Sample* lowLower = Row<Sample>(low, 0, 2 * y + 1);
     uint8_t* weight = Row<uint8_t>(*weights, 0, y);
-    for (int x = 0; x < weights->width; ++x) {
+    const int columns = weights->width;  // a copy, which no byte written can change
+    for (int x = 0; x < columns; ++x) {
       const int i = 2 * x;
       const int exposed = upper[i] + upper[i + 1] + lower[i] + lower[i + 1];
       const int shown = lowUpper[i] + lowUpper[i + 1] + lowLower[i] + lowLower[i + 1];
