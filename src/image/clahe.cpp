@@ -114,7 +114,7 @@ int CLAHE(const Image* src, Image* dst, const Image* mask, int maskShift, int bi
   ImageGuard fullMask;
   QHDR_TRY(CreateImage(fullMask.out(), width, height, QVL_PAF_GRAY));
   const Scratch<int32_t> tables(tiles * rowTables);
-  const Scratch<int32_t> blended(WorkerCount() * rowTables);
+  const Scratch<int32_t> blended(kMaxWorkers * rowTables);
   const Scratch<Neighbours> columns(width);
   const Scratch<Neighbours> rows(height);
   if (!tables || !blended || !columns || !rows) return QHDR_ERR_NO_MEMORY;

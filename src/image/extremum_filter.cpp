@@ -78,10 +78,9 @@ int Filter(const uint8_t* src, uint8_t* dst, int width, int height, int pitch, i
   const int ry = std::min(r, height - 1);
   const int lineLength = width + 2 * rx;
   const int stripLength = kStripWidth * (2 * ry + 2);
-  const int workers = WorkerCount();
   Scratch<uint8_t> rows(size_t(width) * height);
-  Scratch<uint8_t> lines(size_t(workers) * lineLength);
-  Scratch<uint8_t> strips(size_t(workers) * stripLength);
+  Scratch<uint8_t> lines(size_t{kMaxWorkers} * lineLength);
+  Scratch<uint8_t> strips(size_t{kMaxWorkers} * stripLength);
   if (!rows || !lines || !strips) return QHDR_ERR_NO_MEMORY;
 
   const auto filterRows = [&](int top, int bottom, int worker) {

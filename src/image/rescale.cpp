@@ -40,7 +40,7 @@ int rescale_fixpoint(int16_t* dst, int dstWidth, int dstHeight, int dstPitch, co
   const int64_t half = int64_t{1} << (2 * fraction - 1);
   Scratch<Place> columns(dstWidth);
   Scratch<Place> rows(dstHeight);
-  Scratch<int32_t> lines(size_t(WorkerCount()) * srcWidth);
+  Scratch<int32_t> lines(size_t{kMaxWorkers} * srcWidth);
   if (!columns || !rows || !lines) return QHDR_ERR_NO_MEMORY;
   FillPlaces(columns.get(), dstWidth, srcWidth, colOffsetIn, colOffsetOut, fraction);
   FillPlaces(rows.get(), dstHeight, srcHeight, rowOffsetIn, rowOffsetOut, fraction);

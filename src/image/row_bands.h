@@ -22,7 +22,7 @@ inline int RowsPerBand(int width, int pixels = kSlowPixels) {
 // WorkerCount(). Bands run in any order and side by side, so they must write
 // disjoint memory. Work on 4:2:0 chroma takes an even chunk. A function with a
 // third argument is also given its thread's number, for scratch memory: 0 to
-// WorkerCount() - 1. At most maxThreads threads work; below 1 there is no limit.
+// kMaxWorkers - 1. At most maxThreads threads work; below 1 there is no limit.
 template <typename Function>
 void ForRowBands(int height, int chunk, Function&& rows, int maxThreads = 0) {
   if (height <= 0) return;

@@ -94,15 +94,14 @@ template <int kCount, typename Sum, typename Terms, typename Emit>
 [[nodiscard]] int ForWindowSums(int width, int height, int r, int (*border)(int, int), Terms terms,
                                 Emit emit) {
   if (width < 1 || height < 1) return QHDR_OK;
-  const int workers = WorkerCount();
   const size_t columnCount = size_t{kCount} * ColumnSums<kCount>::Length(width, r);
   const size_t windowCount = size_t{kCount} * width;
-  const Scratch<int32_t> columnScratch(workers * columnCount);
-  const Scratch<Sum> windowScratch(workers * windowCount);
+  const Scratch<int32_t> columnScratch(kMaxWorkers * columnCount);
+  const Scratch<Sum> windowScratch(kMaxWorkers * windowCount);
   if (!columnScratch || !windowScratch) return QHDR_ERR_NO_MEMORY;
 
   // Each band starts by adding up 2r + 1 rows, so there are no more than needed.
-  const int chunk = std::max(RowsPerBand(width), (height - 1) / workers + 1);
+  const int chunk = std::max(RowsPerBand(width), (height - 1) / WorkerCount() + 1);
   ForRowBands(height, chunk, [&](int top, int bottom, int worker) {
     ColumnSums<kCount> columns(columnScratch.get() + worker * columnCount, width, r);
     Sum* window[kCount];

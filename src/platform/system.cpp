@@ -21,6 +21,12 @@ std::string OnlineFile(int processor) {
 int ConfiguredProcessors() { return static_cast<int>(sysconf(_SC_NPROCESSORS_CONF)); }
 int OnlineProcessors() { return static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)); }
 
+int UsableProcessors() {
+  cpu_set_t processors;
+  const bool known = sched_getaffinity(0, sizeof processors, &processors) == 0;
+  return known ? CPU_COUNT(&processors) : OnlineProcessors();
+}
+
 void PinThreadToProcessorsFrom([[maybe_unused]] int first) {
 #ifdef __ANDROID__
   cpu_set_t processors;

@@ -15,6 +15,8 @@ extern "C" int __system_property_get(const char* name, char* value);
 // Processors that the machine has, offline ones included.
 int ConfiguredProcessors();
 int OnlineProcessors();
+// Those that the calling thread, and what it starts, may run on.
+int UsableProcessors();
 
 // Restricts the calling thread to processors `first` and above. Does nothing off
 // Android: the machine's own scheduling stays as it is.

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr int kMaxWorkers = 8;
-
 std::atomic<int> workerCountOverride{0};
 std::atomic<bool> threadsFail{false};
 
@@ -26,8 +24,7 @@ bool StartThread(ThreadTask* task, pthread_t* thread) {
 
 int WorkerCount() {
   if (const int count = workerCountOverride) return count;
-  static const int processors = OnlineProcessors();
-  return std::clamp(processors, 1, kMaxWorkers);
+  return std::clamp(UsableProcessors(), 1, kMaxWorkers);
 }
 
 void SetWorkerCount(int count) { workerCountOverride = std::clamp(count, 0, kMaxWorkers); }

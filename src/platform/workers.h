@@ -24,8 +24,11 @@ void* ThreadEntry(void* task);
 // Starts a thread of the library. False when the system has none to give.
 [[nodiscard]] bool StartThread(ThreadTask* task, pthread_t* thread);
 
-// How many threads, the caller included, share the work of one stage: the
-// machine's processors, at most 8.
+constexpr int kMaxWorkers = 8;
+
+// How many threads, the caller included, share the work of one stage: as many as there are
+// processors that the caller may run on, at most kMaxWorkers. The system can change that at
+// any time.
 int WorkerCount();
 
 // For tests and benchmarks: overrides WorkerCount; 0 restores the default.

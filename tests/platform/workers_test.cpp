@@ -1,7 +1,9 @@
 #include "platform/workers.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 
+#include <algorithm>
 #include <atomic>
 #include <vector>
 
@@ -22,6 +24,17 @@ TEST(Workers, RowBandsCoverEveryRowOnce) {
     }
   }
   SetWorkerCount(0);
+}
+
+TEST(Workers, AreAsManyAsTheCallersProcessors) {
+  cpu_set_t before, one;
+  ASSERT_EQ(sched_getaffinity(0, sizeof before, &before), 0);
+  EXPECT_EQ(WorkerCount(), std::min(CPU_COUNT(&before), kMaxWorkers));
+  CPU_ZERO(&one);
+  CPU_SET(sched_getcpu(), &one);
+  ASSERT_EQ(sched_setaffinity(0, sizeof one, &one), 0);
+  EXPECT_EQ(WorkerCount(), 1);
+  ASSERT_EQ(sched_setaffinity(0, sizeof before, &before), 0);
 }
 
 TEST(Workers, LowestFailingItemWinsAndAllRun) {

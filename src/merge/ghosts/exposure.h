@@ -97,8 +97,8 @@ template <typename Sample, typename Weigh>
                              const Image& weights, int shift, const Image& ref, const Weigh& weigh,
                              Image* frame) {
   const int width = frame->width;
-  const Scratch<uint8_t> weightRows(size_t(width) * WorkerCount());
-  const Scratch<Sample> exposedRows(size_t(width) * WorkerCount());
+  const Scratch<uint8_t> weightRows(size_t{kMaxWorkers} * width);
+  const Scratch<Sample> exposedRows(size_t{kMaxWorkers} * width);
   if (!weightRows || !exposedRows) return QHDR_ERR_NO_MEMORY;
   const auto mix = [](int shown, int exposed, int weight) {
     return (shown * (128 - weight) + exposed * weight + 64) >> 7;

@@ -17,7 +17,7 @@ template <typename Sample>
 int WeighMotion(const Image& ref, const Image& low, const Exposure<Sample>& exposure,
                 Image* weights) {
   const int width = ref.width;
-  const Scratch<Sample> exposedRows(size_t{2} * width * WorkerCount());
+  const Scratch<Sample> exposedRows(size_t{2} * width * kMaxWorkers);
   if (!exposedRows) return QHDR_ERR_NO_MEMORY;
   const auto weighRow = [&](int y, Sample* upper) {
     Sample* lower = upper + width;
