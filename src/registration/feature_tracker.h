@@ -1,4 +1,4 @@
-// Finds corners in a reference image and follows them into other images.
+// Follows the corners of a reference image into other images.
 //
 // A tracker is used by one thread at a time. Only creation allocates memory.
 #pragma once
@@ -7,14 +7,10 @@
 
 #include "image/image.h"
 #include "image/plane_view.h"
+#include "registration/corners.h"
 
 constexpr int kMaxPyramidLevels = 4;
 constexpr int kMaxFrameSlots = 8;
-
-// Compares 256 pairs of small areas around a feature, one a bit.
-struct FeatureDescriptor {
-  uint64_t bits[4];
-};
 
 // What tracking into one image left: for each feature its position there and the
 // Hamming distance of its two descriptors. A lost feature has distance -1 and its
@@ -44,11 +40,9 @@ struct FeatureTracker {
   FrameSlot slots[kMaxFrameSlots];
 };
 
-// Finds up to maxFeatures corners in plane 0 of the image, spread over a grid with at
-// most perCell corners a cell. The larger of the grid's two counts goes along the longer
-// side; square images keep them as given. Copies the positions to outX and outY unless
-// one is null. A flat or tiny image has none. Returns null when the image is, or without
-// memory.
+// Finds up to maxFeatures corners in plane 0 of the image, spread over a grid as DetectCorners
+// does. Copies the positions to outX and outY unless one is null. A flat or tiny image has none.
+// Returns null when the image is, or without memory.
 FeatureTracker* CreateFeatureTracker(const Image* image, int gridColumns, int gridRows, int perCell,
                                      int maxFeatures, float* outX, float* outY);
 
