@@ -9,7 +9,7 @@
 
 #include "image/image.h"
 
-// Resizes a 0x801 or 0x802 frame. Luma is interpolated, chroma picks the nearest
+// Resizes an NV12 or NV21 frame. Luma is interpolated, chroma picks the nearest
 // pair. dst has an even width; scratchSize is at least 18 bytes a column of dst.
 [[nodiscard]] int ResizeSemiPlanar(uint8_t* scratch, int scratchSize, const Image* src, Image* dst);
 [[nodiscard]] inline int ResizeSemiPlanarB(uint8_t* scratch, int scratchSize, const Image* src,

@@ -8,7 +8,7 @@
 
 #include "support/test_plane.h"
 
-// 320 x 320 pixels, 0x201. The man's face is upright.
+// 320 x 320 pixels, BGR24. The man's face is upright.
 class ReferencePicture : public TestImage {
  public:
   ReferencePicture() : TestImage(kSide, kSide, QVL_PAF_BGR24) {

@@ -14,7 +14,7 @@ struct PairGhosts {
 
 // Groups the difference mask into regions and sorts them. All images are copies of one
 // size, a quarter of the frames' sides.
-//   pair          0x604
+//   pair          YUV444P
 //   diffMap       gray, 255 where the frames differ
 //   faceMask      gray, non-zero on faces
 //   portraitMask  gray; bright ghosts are taken out of it
