@@ -10,6 +10,6 @@
 // Returns 0, 4 or the code of a failed step, with `low` untouched.
 [[nodiscard]] int FillHiddenLights(const Image* ref, Image* low);
 
-// The same for two low exposures, of 8 bits, which first of all take such lights from each
-// other. Returns 0, 4 or the code of a failed step.
+// The same for two low exposures, which first of all take such lights from each other.
+// Returns 0, 4 or the code of a failed step.
 [[nodiscard]] int FillHiddenLightsOfTwo(const Image* ref, Image* a, Image* b);

@@ -88,7 +88,8 @@ TEST(FillHiddenLights, LeavesALampInTheDarkAsItIs) {
 // Each of two low exposures hides another part of a chequered window.
 TEST(FillHiddenLightsOfTwo, BringsBackTheTextureThatTheOtherFrameShows) {
   constexpr Rect kOther = {160, 60, 176, 150};
-  for (const uint32_t format : {QVL_PAF_NV12, QVL_PAF_NV21}) {
+  for (const uint32_t format : {QVL_PAF_NV12, QVL_PAF_NV21, QVL_PAF_P010_LSB}) {
+    const int unit = IsTenBitFrame(format) ? 4 : 1;
     const auto level = [](int plane, int x, int y, int light, const Rect* figure) {
       const int column = plane ? x & ~1 : x, row = y << plane;
       if (figure && Inside(*figure, column, row)) return plane ? 124 : light / 6;
@@ -98,23 +99,30 @@ TEST(FillHiddenLightsOfTwo, BringsBackTheTextureThatTheOtherFrameShows) {
     };
     constexpr int kLight = 200, kLowLight = 100;
     TestImage ref(kWidth, kHeight, format), low(kWidth, kHeight, format),
-        lowest(kWidth, kHeight, format), expected(kWidth, kHeight, format);
-    ref.Fill([](int plane, int x, int y) {
-      return plane ? 128 : Inside(kWindow, x, y) ? 255 : 60;
+        lowest(kWidth, kHeight, format), expected(kWidth, kHeight, QVL_PAF_NV12),
+        shown(kWidth, kHeight, QVL_PAF_NV12);
+    ref.Fill([=](int plane, int x, int y) {
+      return unit * (plane ? 128 : Inside(kWindow, x, y) ? 255 : 60);
     });
-    const auto fill = [&](TestImage& image, int light, const Rect* figure) {
-      image.Fill([&](int plane, int x, int y) { return level(plane, x, y, light, figure); });
+    const auto fill = [&](TestImage& image, int light, const Rect* figure, int scale) {
+      image.Fill(
+          [&](int plane, int x, int y) { return scale * level(plane, x, y, light, figure); });
     };
-    fill(low, kLight, &kFigure);
-    fill(lowest, kLowLight, &kOther);
+    fill(low, kLight, &kFigure, unit);
+    fill(lowest, kLowLight, &kOther, unit);
     ASSERT_EQ(FillHiddenLightsOfTwo(ref.get(), low.get(), lowest.get()), QHDR_OK);
     for (const auto& [image, light, figure] :
          {std::tuple{&low, kLight, &kFigure}, std::tuple{&lowest, kLowLight, &kOther}}) {
       // Below the window the figures stay: there the reference shows the wall.
       const Rect below = {figure->left, kWindow.bottom, figure->right, kHeight};
-      fill(expected, light, &below);
-      EXPECT_TRUE(SamePixels(expected.bytes(0), image->bytes(0), 3));
-      EXPECT_TRUE(SamePixels(expected.bytes(1), image->bytes(1), 4));
+      fill(expected, light, &below, 1);
+      shown.Fill([&](int plane, int x, int y) {
+        return unit == 1 ? Row<uint8_t>(**image, plane, y)[x]
+                         : Row<uint16_t>(**image, plane, y)[x] / unit;
+      });
+      EXPECT_TRUE(SamePixels(expected.bytes(0), shown.bytes(0), 3)) << std::hex << format;
+      EXPECT_TRUE(SamePixels(expected.bytes(1), shown.bytes(1), 4)) << std::hex << format;
+      EXPECT_TRUE(image->bytes(0).GuardsIntact() && image->bytes(1).GuardsIntact());
     }
   }
 }
