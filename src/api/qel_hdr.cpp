@@ -89,10 +89,9 @@ void WriteFallbackOutput(const QEL_HDR_CONTEXT& handle, Image* out) {
 
 int ApplySettings(const QEL_HDR_CONTEXT& handle, int32_t inputMode, int32_t iso) {
   Engine* engine = handle.engine;
-  int64_t params[kEngineParams] = {};
-  params[1] = handle.param.first;
-  params[2] = handle.param.second;
-  params[6] = handle.param.third;
+  const QHDR_PARAMS params = {.brightness = handle.param.first,
+                              .saturation = handle.param.second,
+                              .contrast = handle.param.third};
   QHDR_TRY(QHDR_SetFaceInfo(engine, &handle.faces));
   QHDR_TRY(QHDR_SetISO(engine, iso));
   QHDR_TRY(QHDR_SetInputMode(engine, inputMode));

@@ -71,13 +71,13 @@ int CheckLowInfo(int64_t flag, float blueGain, float redGain) {
              : Refuse(QHDR_ERR_FRAME_INDEX, "gains %g and %g", double{blueGain}, double{redGain});
 }
 
-int CheckParams(const int64_t params[kEngineParams]) {
-  if (!CheckIntRange(params[1], -100, 100) && !CheckIntRange(params[2], 0, 100) &&
-      !CheckIntRange(params[6], -100, 100)) {
+int CheckParams(const QHDR_PARAMS& params) {
+  if (!CheckIntRange(params.brightness, -100, 100) && !CheckIntRange(params.saturation, 0, 100) &&
+      !CheckIntRange(params.contrast, -100, 100)) {
     return QHDR_OK;
   }
-  return Refuse(QHDR_ERR_PARAMS, "tuning %lld, %lld, %lld", static_cast<long long>(params[1]),
-                static_cast<long long>(params[2]), static_cast<long long>(params[6]));
+  return Refuse(QHDR_ERR_PARAMS, "tuning %d, %d, %d", params.brightness, params.saturation,
+                params.contrast);
 }
 
 int CheckIonFD(int32_t descriptor) {

@@ -6,8 +6,7 @@
 
 #include "face/face_list.h"
 #include "image/image.h"
-
-constexpr int kEngineParams = 7;  // only fields 1, 2 and 6 are in use
+#include "merge/fusion/tuning.h"
 
 // 0 inside the range (ends included), 1 outside; NaN is outside.
 [[nodiscard]] int CheckIntRange(int64_t value, int64_t min, int64_t max);
@@ -21,7 +20,7 @@ constexpr int kEngineParams = 7;  // only fields 1, 2 and 6 are in use
 [[nodiscard]] int CheckSceneType(int32_t type);
 [[nodiscard]] int CheckFrameIndex(int index, int count);
 [[nodiscard]] int CheckLowInfo(int64_t flag, float blueGain, float redGain);
-[[nodiscard]] int CheckParams(const int64_t params[kEngineParams]);
+[[nodiscard]] int CheckParams(const QHDR_PARAMS& params);
 [[nodiscard]] int CheckIonFD(int32_t descriptor);
 
 // Whether every plane of the format is there and its lines fit the pitch.

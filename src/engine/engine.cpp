@@ -96,8 +96,8 @@ int QHDR_SetLowInfo(Engine* engine, int64_t flag, float blueGain, float redGain)
   return QHDR_OK;
 }
 
-int QHDR_SetParams(Engine* engine, const int64_t params[kEngineParams]) {
+int QHDR_SetParams(Engine* engine, const QHDR_PARAMS& params) {
   QHDR_TRY(ForgetOnFailure(engine, CheckParams(params)));
-  for (int field : {1, 2, 6}) engine->capture.params[field] = params[field];
+  engine->capture.params = params;
   return QHDR_OK;
 }

@@ -29,7 +29,7 @@ struct Capture {
   int64_t lowFlag;  // when set, the gains tint the low exposure
   float blueGain;
   float redGain;
-  int64_t params[kEngineParams];
+  QHDR_PARAMS params;
 };
 
 struct _tag_QHDR_HANDLE {
@@ -60,7 +60,7 @@ void QHDR_ResetEngine(Engine* engine);
 [[nodiscard]] int QHDR_SetSceneType(Engine* engine, int32_t type);
 [[nodiscard]] int QHDR_SetFrameIndex(Engine* engine, int32_t index, int32_t count);
 [[nodiscard]] int QHDR_SetLowInfo(Engine* engine, int64_t flag, float blueGain, float redGain);
-[[nodiscard]] int QHDR_SetParams(Engine* engine, const int64_t params[kEngineParams]);
+[[nodiscard]] int QHDR_SetParams(Engine* engine, const QHDR_PARAMS& params);
 
 // Hears of every step that a run has taken.
 using StepObserver = std::function<void(const char* step, int code, double milliseconds)>;

@@ -7,9 +7,6 @@
 
 namespace {
 
-// How much of a change in luma the low frame's colours follow.
-constexpr float kFollow = 0.3f;
-
 class ChromaFusion {
  public:
   explicit ChromaFusion(const QHDR_FUSION_CTX& ctx) : ctx_(ctx), shared_(Handle(ctx)) {
@@ -33,7 +30,7 @@ class ChromaFusion {
       KeepError(ctx_, ctx_.sceneType == 1 ? WeighPairByColour() : WeighPair());
       KeepError(ctx_, LaunchKernel(handle_, kFollowLumaInPair, grid_, kQueue, y_[kLowIndex],
                                    u_[kLowIndex], v_[kLowIndex], fusedY_, bytes_, width_,
-                                   ctx_.bitDepth, kFollow));
+                                   ctx_.bitDepth, kFollowedShare));
     } else {
       KeepError(ctx_, WeighThree());
       KeepError(ctx_, FollowLuma(kLowIndex));
@@ -124,7 +121,7 @@ class ChromaFusion {
   template <typename Sample>
   int OpenCurve(KernelTable* table) {
     Sample curve[kSaturationEntries];
-    BuildSaturationCurve(ctx_.params[2], ctx_.bitDepth, curve);
+    BuildSaturationCurve(ctx_.params.saturation, ctx_.bitDepth, curve);
     return table->Open(handle_, curve, kSaturationEntries);
   }
 

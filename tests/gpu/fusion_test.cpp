@@ -32,7 +32,6 @@ class GpuBurst {
 
   template <typename Context>
   Context Create(OCLHandle* handle, int mode, int sceneType = 0) {
-    const int64_t params[7] = {0, 20, 40, 0, 0, 0, -30};
     const FusionInput input = {.mode = mode,
                                .bitDepth = bitDepth,
                                .sceneType = sceneType,
@@ -41,7 +40,7 @@ class GpuBurst {
                                .out = *out,
                                .portraits = portrait->get(),
                                .clippedEdges = zigzag->get(),
-                               .params = params};
+                               .params = {.brightness = 20, .saturation = 40, .contrast = -30}};
     if constexpr (std::is_same_v<Context, GpuContext>) {
       return Context(CreateGpuFusionContext(handle, input));
     } else {
@@ -116,7 +115,7 @@ TEST_P(GpuFusion, ConstantFrames) {
       Fill(*burst.frame[i], [&](int plane, int, int) { return plane == 0 ? levels[i] : 128; });
     }
     const GpuContext ctx = burst.Create<GpuContext>(handle, 3);
-    std::fill_n(ctx->params, 7, 0);
+    ctx->params = {};
     ASSERT_EQ(GpuFusionRun(ctx.get()), 0);
     TestImage expected(640, 480, QVL_PAF_NV12), result(640, 480, QVL_PAF_NV12);
     expected.Fill([&](int, int, int) { return levels[2]; });

@@ -197,9 +197,9 @@ void BuildAdjustTables(AdjustTables* tables) {
   }
 }
 
-void BuildToneTable(const int64_t* params, uint16_t table[kLuma12Entries]) {
-  const double brighten = 0.014 * static_cast<double>(std::clamp<int64_t>(params[1], -100, 100));
-  const double contrast = 0.005 * static_cast<double>(std::clamp<int64_t>(params[6], -100, 100));
+void BuildToneTable(const QHDR_PARAMS& params, uint16_t table[kLuma12Entries]) {
+  const double brighten = 0.014 * std::clamp(params.brightness, -100, 100);
+  const double contrast = 0.005 * std::clamp(params.contrast, -100, 100);
   const double gamma = brighten >= 0 ? 1 + brighten : 1 / (1 - brighten);
   const double toe = std::pow(0.018, gamma) / 0.018;  // a line up to 0.018, then a power
   for (int i = 0; i < kLuma12Entries; ++i) {

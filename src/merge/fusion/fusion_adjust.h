@@ -43,8 +43,8 @@ struct AdjustTables {
 };
 void BuildAdjustTables(AdjustTables* tables);
 
-// The tone curve of the tuning values (the context's params) over 12-bit luma.
-void BuildToneTable(const int64_t* params, uint16_t table[kLuma12Entries]);
+// The tone curve for the caller's brightness and contrast over 12-bit luma.
+void BuildToneTable(const QHDR_PARAMS& params, uint16_t table[kLuma12Entries]);
 
 // The whole adjustment on the CPU: moves the fused level towards the reference
 // frame's, in `fused`. Returns 0 or the code of a failed step, with it unchanged.

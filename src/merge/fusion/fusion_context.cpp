@@ -129,7 +129,7 @@ QHDR_FUSION_CTX* NewFusionContext(const FusionInput& input) {
   ctx->mapShift = input.mapShift;
   ctx->refMapImage = input.portraits;
   ctx->maskImage = input.clippedEdges;
-  if (input.params) std::copy_n(input.params, std::size(ctx->params), ctx->params);
+  ctx->params = input.params;
   ctx->uIndex = PlaceOfU(format);
   ctx->vIndex = 1 - ctx->uIndex;
 

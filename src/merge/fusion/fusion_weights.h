@@ -9,6 +9,9 @@
 
 constexpr int kFullWeight = 4096;
 
+// How much of the change in luma the low frame's colours follow when two frames are fused.
+constexpr float kFollowedShare = 0.3f;
+
 // The bell curve of all weight tables, truncated.
 int16_t GaussWeight(float x, float centre, float width);
 

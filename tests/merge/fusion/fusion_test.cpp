@@ -158,7 +158,7 @@ TEST_P(FusionOfNoise, MatchesPlainVersionOnAnyNumberOfThreads) {
 
   SetWorkerCount(3);
   const Context ctx = burst.Create(mode);
-  ctx->params[2] = 40;
+  ctx->params.saturation = 40;
   ASSERT_EQ(FusionRun(ctx.get()), QHDR_OK);
   ASSERT_EQ(FusionUV(ctx.get()), QHDR_OK);
   const PlainFusion plain(*ctx);
@@ -297,11 +297,9 @@ TEST(FusionAdjust, Tables) {
   EXPECT_EQ(tables->fused[3072], 4096);
 
   uint16_t tone[kLuma12Entries];
-  const int64_t neutral[7] = {};
-  BuildToneTable(neutral, tone);
+  BuildToneTable({}, tone);
   for (int i = 0; i < kLuma12Entries; ++i) ASSERT_EQ(tone[i], i < 2047 ? i + 1 : i);
-  const int64_t brighter[7] = {0, 50, 0, 0, 0, 0, 0};
-  BuildToneTable(brighter, tone);
+  BuildToneTable({.brightness = 50}, tone);
   EXPECT_GT(tone[1000], 1300);
 }
 
