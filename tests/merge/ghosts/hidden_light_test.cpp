@@ -116,7 +116,7 @@ TEST(FillHiddenLightsOfTwo, BringsBackTheTextureThatTheOtherFrameShows) {
       // Below the window the figures stay: there the reference shows the wall.
       const Rect below = {figure->left, kWindow.bottom, figure->right, kHeight};
       fill(expected, light, &below, 1);
-      shown.Fill([&](int plane, int x, int y) {
+      shown.Fill([unit, image = image](int plane, int x, int y) {
         return unit == 1 ? Row<uint8_t>(**image, plane, y)[x]
                          : Row<uint16_t>(**image, plane, y)[x] / unit;
       });
