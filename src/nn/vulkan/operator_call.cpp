@@ -49,7 +49,7 @@ bool holds(const kelp_vk_tensor& t, const kelp_dims& d, uint32_t dtype) {
 }
 
 // 0 for extents that no constant has.
-uint64_t element_count(const kelp_tensor& t) {
+uint64_t usable_count(const kelp_tensor& t) {
   const kelp_dims& d = t.dims;
   uint64_t count = 1;
   for (const int32_t extent : {d.n, d.c, d.h, d.w, d.d}) {
@@ -116,7 +116,7 @@ kelp_vk_binding vk_call::vector(uint32_t i, int32_t wanted, float divisor) {
   kelp_tensor* t = tensor_at(net_, layer_->consts, i);
   if (!t || phase_ == vk_phase::plan) return placeholder();
   if (t->ptr) return {device_tensor(*t), kelp_vk_access::constant};
-  const uint64_t count = element_count(*t);
+  const uint64_t count = usable_count(*t);
   if (count < static_cast<uint64_t>(wanted)) fail(kelp_bad_argument);
   const void* data = host_data(*t, count * element_bytes(t->dtype));
   if (!data) return {};
@@ -132,7 +132,7 @@ kelp_vk_binding vk_call::bias_codes(bool has_bias) {
   if (!t) return {kelp_vk_slot_at(slot_).code_placeholder, kelp_vk_access::constant};
   if (t->ptr) return {device_tensor(*t), kelp_vk_access::constant};
   if (t->dtype != kelp_i32) fail(kelp_unsupported);
-  const uint64_t count = element_count(*t);
+  const uint64_t count = usable_count(*t);
   if (count < static_cast<uint64_t>(out().dims.c)) fail(kelp_bad_argument);
   const kelp_dims dims = {static_cast<int32_t>(count), 1, 1, 1, 1};
   return uploaded(*t, {host_data(*t, 4 * count), dims, 1, kelp_bias, kelp_i32});
@@ -145,7 +145,7 @@ kelp_vk_binding vk_call::block(uint32_t i) {
   if (t->ptr) return {device_tensor(*t), kelp_vk_access::constant};
   const uint32_t dtype = out().dtype;
   const auto [n, c, h, w, d] = t->dims;
-  const void* data = host_data(*t, element_count(*t) * element_bytes(t->dtype));
+  const void* data = host_data(*t, usable_count(*t) * element_bytes(t->dtype));
   const bool becomes_half = t->dtype == kelp_f32 && dtype == kelp_f16;
   if (t->dtype != dtype && !becomes_half) fail(kelp_unsupported);
   if (!data || status_) return {};
@@ -184,7 +184,7 @@ kelp_vk_binding vk_call::staged(uint32_t i) {
   if (!t || phase_ == vk_phase::plan) return {};
   if (t->ptr) return {device_tensor(*t), kelp_vk_access::constant};
   // One item's values serve all.
-  const uint64_t count = element_count(*t) / std::max(int64_t{t->dims.n} * t->dims.d, int64_t{1});
+  const uint64_t count = usable_count(*t) / std::max(int64_t{t->dims.n} * t->dims.d, int64_t{1});
   const void* data = host_data(*t, count * element_bytes(t->dtype));
   if (!data) return {};
   kelp_vk_tensor* made = kelp_vk_buffer_new(count, t->dtype);

@@ -54,14 +54,13 @@ inline kelp_dims weight_dims(const kelp_tensor& in, const kelp_tensor& out,
   return {out.dims.c, in.dims.c / std::max(p.group, 1), p.kernel_h, p.kernel_w, 1};
 }
 
-// The window as shaders get it.
+// The window as shaders get it. Pads may change from run to run, so they are only pushed.
 inline vk_words window_words(const kelp_window_params& p) {
   return {p.kernel_w, p.kernel_h, p.dilation_w, p.dilation_h, p.stride_w,
           p.stride_h, p.pad_left, p.pad_top,    p.bias_term};
 }
 inline vk_spec window_spec(const kelp_window_params& p) {
-  return {p.kernel_w, p.kernel_h, p.dilation_w, p.dilation_h, p.stride_w,
-          p.stride_h, p.pad_left, p.pad_top,    p.bias_term};
+  return {p.kernel_w, p.kernel_h, p.dilation_w, p.dilation_h, p.stride_w, p.stride_h, p.bias_term};
 }
 
 // For shaders that multiply codes by the device's own instruction where it has one.

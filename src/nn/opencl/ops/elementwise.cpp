@@ -160,8 +160,7 @@ bool reaches(const kelp_tensor& tensor, const operand_shape& shape, ocl_pitch pi
   }
   const int64_t plane = (last[0] * shape[1] + last[1]) * shape[2] + last[2];
   const int64_t element = plane * pitch.plane + last[3] * pitch.row + last[4];
-  const kelp_dims& d = tensor.dims;
-  return element < int64_t{d.n} * d.c * d.h * d.w * d.d;
+  return element < element_count(tensor.dims);
 }
 
 struct scale_operands {

@@ -242,8 +242,7 @@ struct rotate : ocl_simple_operator {
     const ocl_pitch from = pitch_of(call.input()), to = pitch_of(call.output());
     ocl_arguments arguments(&kernel);
     return tensors(arguments, call)
-        .shape<16>({in.w, in.h, from.row, from.plane, out.w, out.h, to.row, to.plane,
-                    call.params<kelp_rotate_params>().quarter_turns})
+        .shape<16>({in.w, in.h, from.row, from.plane, out.w, out.h, to.row, to.plane, turns})
         .cover(out);
   }
 };

@@ -55,8 +55,7 @@ inline bool weights_suit(const kelp_dims& weights, int64_t taps, int32_t inputs,
                          int32_t group) {
   group = std::max(group, 1);
   return inputs % group == 0 && outputs % group == 0 &&
-         int64_t{weights.n} * weights.c * weights.h * weights.w * weights.d ==
-             int64_t{inputs / group} * outputs * taps;
+         element_count(weights) == int64_t{inputs / group} * outputs * taps;
 }
 inline bool weights_suit(const kelp_dims& weights, const kelp_window_params& w, const kelp_dims& in,
                          const kelp_dims& out) {

@@ -10,8 +10,8 @@ layout(push_constant) uniform push_words {
 #include "tensors.glsl"
 #include "activation.glsl"
 #include "window.glsl"
-layout(constant_id = 12) const int activation = 0;
-layout(constant_id = 14) const int columns = 4;
+layout(constant_id = 10) const int activation = 0;
+layout(constant_id = 12) const int columns = 4;
 SOURCE(0, source, ivec2(push.w, push.h))
 RESULT(1, result, ivec2(push.out_w, push.out_h))
 WEIGHTS(2, weights, ivec2(4 * push.groups, push.out_groups))

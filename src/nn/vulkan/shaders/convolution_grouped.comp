@@ -10,7 +10,7 @@ layout(push_constant) uniform push_words {
 #include "tensors.glsl"
 #include "activation.glsl"
 #include "window.glsl"
-layout(constant_id = 13) const int activation = 0;
+layout(constant_id = 11) const int activation = 0;
 SOURCE(0, source, ivec2(push.w, push.h))
 RESULT(1, result, ivec2(push.out_w, push.out_h))
 WEIGHTS(2, weights, ivec2(push.channels / push.groups, push.out_quads))

@@ -16,7 +16,7 @@ layout(push_constant) uniform push_words {
 #include "tensors.glsl"
 #include "activation.glsl"
 #include "window.glsl"
-layout(constant_id = 12) const int activation = 0;
+layout(constant_id = 10) const int activation = 0;
 SOURCE(0, source, ivec2(push.w, push.h))
 RESULT(1, result, ivec2(push.out_w, push.out_h))
 int channels = push.channels, out_channels = push.out_channels, groups = push.groups;

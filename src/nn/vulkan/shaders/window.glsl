@@ -5,7 +5,7 @@ layout(constant_id = 5) const int dilation_w = 1;
 layout(constant_id = 6) const int dilation_h = 1;
 layout(constant_id = 7) const int stride_w = 1;
 layout(constant_id = 8) const int stride_h = 1;
-layout(constant_id = 11) const int has_bias = 0;
+layout(constant_id = 9) const int has_bias = 0;
 
 // What a convolution subtracts: a buffer that needs pads comes with them. They are pushed, as
 // they may change with the input's extents.
