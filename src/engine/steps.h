@@ -50,9 +50,7 @@
 // Repairs those of the over exposure.
 [[nodiscard]] int RepairOver(Run& run);  // 8-bit frames only
 
-// masks.cpp
-// Finds faces and portraits in the reference.
-[[nodiscard]] int FindPeople(Run& run);
+// differences.cpp
 // Weakens the low exposure where it differs from the reference, and rebuilds the other fused
 // frames there.
 [[nodiscard]] int ReplaceDifferences(Run& run);  // 8-bit frames only
@@ -60,6 +58,10 @@
 // Lets the frames darker than the reference show what that one shows, and completes the lights
 // that somebody hides there. Needs no search for ghosts: who moved may stand anywhere.
 [[nodiscard]] int ShowReferenceMoment(Run& run);
+
+// masks.cpp
+// Finds faces and portraits in the reference.
+[[nodiscard]] int FindPeople(Run& run);
 // Mark the edges of the reference's clipped areas, beside the next steps; and rings around
 // the large ones. 8-bit frames only.
 [[nodiscard]] int StartMarkingClippedEdges(Run& run);
