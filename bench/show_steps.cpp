@@ -7,6 +7,7 @@
 // qel_hdr.h). An output that is still empty shows green.
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <map>
 #include <memory>
 #include <stdexcept>
@@ -57,6 +58,7 @@ void Check(int code) {
 void ShowSteps(const std::string& folder, int mode, const std::vector<std::string>& paths) {
   std::vector<Photo> photos;
   for (const std::string& path : paths) photos.push_back(ReadJpeg(path));
+  std::filesystem::create_directories(folder);
 
   Engine* opened = nullptr;
   Check(QHDR_CreateEngine(&opened, 1));
