@@ -10,7 +10,6 @@
 #include "face/people_masks.h"
 #include "gpu/ocl_handle.h"
 #include "merge/ghosts/ghost_rects.h"
-#include "merge/ghosts/luminance.h"
 #include "platform/workers.h"
 
 constexpr int kMaxRunFrames = 4;
@@ -26,10 +25,8 @@ struct Ghosts {
   SvmImageGuard overMap;  // the same with the over exposure
   GhostRectList bright = {};
   GhostRectList others = {};
-  GhostRectList faces = {};
   GhostRectList overAlone = {};
   GhostRectList overToo = {};  // those of the over exposure that overlap a bright one
-  LumTorrent levels = {};      // where the two exposures of a pair can be compared
 };
 
 // Who is in the reference frame. Masks are small and gray.
