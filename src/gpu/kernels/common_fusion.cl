@@ -132,7 +132,7 @@ int2 WeighByColour(int2 exposure, int3 ref, int3 low, read_only image2d_t satura
   const int lowTop = max(lowBgr.x, max(lowBgr.y, lowBgr.z));
   const int refLevel = min(3 * refTop - (refBgr.x + refBgr.y + refBgr.z), max_);
   const int lowLevel = min(3 * lowTop - (lowBgr.x + lowBgr.y + lowBgr.z), max_);
-  // Near white, saturation is an effect of clipping and counts down to rounded.
+  // Near white, saturation is an effect of clipping and counts down to half.
   const int top = refTop >> (bits - 8);
   const int factor = top < 240 ? 256 : 2168 - 8 * top;
   const int2 saturation = (int2)(Signed(saturationTable, (128 + refLevel * factor) >> 8, 0),

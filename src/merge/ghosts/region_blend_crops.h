@@ -31,8 +31,7 @@ template <typename Sample>
                             const Image* ghostMask, const Image* keepMask, LumTorrent lum,
                             const RegionEdgeFlags& border);
 
-// Replaces the ghosts of the low crop by the normal one's pixels. Only NoHigh_BlendLowImgRect uses
-// it, and no mode that one.
+// Replaces the ghosts of the low crop by the normal one's pixels.
 //   brightLow  the low luma at the normal crop's brightness; as many bits
 //   adjusted   the normal crop in the low one's colours
 //   scene      scene type, 0 to 2
