@@ -1,8 +1,8 @@
 #include "engine/engine.h"
 
 #include <climits>
-#include <initializer_list>
 
+#include "engine/checks.h"
 #include "face/model_runner.h"
 #include "gpu/ocl_handle.h"
 #include "platform/memory.h"

@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <functional>
 
-#include "engine/checks.h"
 #include "face/face_list.h"
 #include "image/image.h"
+#include "merge/fusion/tuning.h"
 
 struct ModelRunner;
 struct OCLHandle;

@@ -1,5 +1,4 @@
 // Fuses the prepared frames into the output.
-#include <algorithm>
 #include <cmath>
 #include <memory>
 

@@ -2,8 +2,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/memory_testing.h"
-#include "platform/workers.h"
 #include "support/burst.h"
 #include "support/correlation.h"
 #include "support/hdr_scene.h"

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <vector>
 
 #include "platform/memory_testing.h"
 #include "platform/workers.h"

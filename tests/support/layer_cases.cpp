@@ -1,6 +1,5 @@
 #include "support/layer_cases.h"
 
-#include <cmath>
 #include <cstring>
 
 #include "nn/core/layers.h"

@@ -3,7 +3,6 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "nn/core/arena.h"
 #include "nn/core/catalogue.h"
 #include "nn/core/device.h"
 

@@ -2,10 +2,8 @@
 // layer's words and tensors under short names.
 #pragma once
 
-#include <bit>
 #include <cmath>
 #include <compare>
-#include <cstring>
 
 #include "nn/core/layers.h"
 

@@ -2,7 +2,6 @@
 // branches, so that the compiler makes vector code of loops over it.
 #pragma once
 
-#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <cstdint>

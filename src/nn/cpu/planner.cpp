@@ -7,7 +7,6 @@
 #include "nn/cpu/capacity.h"
 #include "nn/cpu/environment.h"
 #include "nn/cpu/operators.h"
-#include "nn/cpu/ops/packing.h"
 
 namespace {
 

@@ -1,7 +1,6 @@
 #include "nn/vulkan/image_pool.h"
 
 #include <algorithm>
-#include <cstring>
 #include <vector>
 
 #include "nn/core/arena.h"

@@ -3,7 +3,6 @@
 #include <cstring>
 #include <vector>
 
-#include "nn/core/arena.h"
 #include "nn/core/half.h"
 #include "nn/vulkan/image_pool.h"
 #include "nn/vulkan/timing.h"

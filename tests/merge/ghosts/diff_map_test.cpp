@@ -1,7 +1,6 @@
 #include "merge/ghosts/diff_map.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "support/test_plane.h"
 

@@ -1,7 +1,5 @@
 #include "merge/ghosts/luminance.h"
 
-#include <algorithm>
-
 #include "support/test_plane.h"
 
 namespace {

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "merge/ghosts/over_region.h"
 #include "support/test_plane.h"
 

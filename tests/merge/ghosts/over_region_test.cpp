@@ -1,6 +1,5 @@
 #include "merge/ghosts/over_region.h"
 
-#include <algorithm>
 #include <cstdlib>
 
 #include "support/test_plane.h"

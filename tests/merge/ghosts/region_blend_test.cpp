@@ -1,8 +1,5 @@
 #include "merge/ghosts/region_blend.h"
 
-#include <algorithm>
-#include <cstdlib>
-
 #include "merge/ghosts/region_blend_colors.h"
 #include "platform/memory_testing.h"
 #include "support/test_plane.h"

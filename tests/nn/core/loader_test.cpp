@@ -1,5 +1,3 @@
-#include <cstring>
-
 #include "nn/core/catalogue.h"
 #include "nn/cpu/operators.h"
 #include "support/loaded_net.h"

@@ -1,7 +1,5 @@
-#include <array>
 #include <cmath>
 #include <limits>
-#include <numeric>
 
 #include "nn/cpu/conv/half_orders.h"
 #include "nn/cpu/conv/layer.h"

@@ -1,5 +1,3 @@
-#include <cmath>
-
 #include "nn/core/image_layouts.h"
 #include "support/layer_run.h"
 

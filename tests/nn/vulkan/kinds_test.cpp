@@ -1,5 +1,4 @@
 // Layer kinds that the processor lacks, or computes in another way.
-#include <cmath>
 #include <cstring>
 
 #include "nn/core/layers.h"

@@ -1,5 +1,4 @@
 // Inverts every matrix of a tensor.
-#include <cmath>
 #include <utility>
 
 #include "nn/cpu/operators.h"

@@ -3,7 +3,6 @@
 
 #include "nn/core/catalogue.h"
 #include "nn/core/layers.h"
-#include "nn/cpu/capacity.h"
 #include "nn/cpu/operators.h"
 #include "nn/cpu/ops/io.h"
 #include "nn/cpu/ops/packing.h"

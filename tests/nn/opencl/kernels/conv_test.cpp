@@ -1,7 +1,6 @@
 // The convolutions' kernels against a plain sum.
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cstring>
 
 #include "support/kernel_run.h"

@@ -1,7 +1,6 @@
 // Kernels that move elements, against a rule for where each comes from.
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <array>
 
 #include "support/kernel_run.h"
