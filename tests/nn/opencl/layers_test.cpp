@@ -421,7 +421,7 @@ std::vector<GpuLayer> GpuLayers() {
       {SimpleCase("repeated updates", kind_scatter_elements,
                   {one, {1, 3, 5, 1, 1}, {1, 3, 5, 1, 1}},
                   With<kelp_scatter_elements_params>([](auto& p) {
-                    p.mode = 3;
+                    p.axis = 3;
                     p.source = p.other_sources[0] = p.other_sources[1] = 0;
                   })),
        [=](auto& in, At at) {  // indexes are noise: those outside the axis change nothing
@@ -885,7 +885,7 @@ TEST_P(OclLayers, RefuseWhatNoKernelServes) {
       SimpleCase("fewer updates than places", kind_scatter_elements,
                  {odd, {2, 5, 5, 7, 1}, {2, 5, 5, 1, 1}},
                  With<kelp_scatter_elements_params>([](auto& p) {
-                   p.mode = 3;
+                   p.axis = 3;
                    p.source = p.other_sources[0] = p.other_sources[1] = 0;
                  })),
       SimpleCase("a condition for each row", kind_where, {{2, 5, 5, 1, 1}, odd, odd},
