@@ -35,7 +35,7 @@ void main() {
   const int d = at.z % push.depth, q = at.z / push.depth % groups;
   const int item = at.z / push.depth / groups, own_groups = (push.channels + 3) / 4;
   const int first = axis == 1 ? push.offset : 0, quad = first / 4 + q;
-  if (quad >= push.out_groups) return;
+  if (quad >= push.out_groups || (axis != 4 && d >= push.out_depth)) return;
   const ivec3 to =
       ivec3(at.xy + ivec2(axis == 3 ? push.offset : 0, axis == 2 ? push.offset : 0),
             (item * push.out_groups + quad) * push.out_depth + d + (axis == 4 ? push.offset : 0));
