@@ -23,13 +23,16 @@ kelp_tensor& ocl_call::channel_constant(uint32_t i) {
 }
 
 template <typename Test>
-bool ocl_call::all_activations(Test&& test) const {
-  for (const kelp_ref_list* list : {&layer.inputs, &layer.outputs}) {
-    for (uint32_t i = 0; i < list->count; ++i) {
-      if (!test(*tensor_at(net, *list, i))) return false;
-    }
+bool ocl_call::all(const kelp_ref_list& list, Test&& test) const {
+  for (uint32_t i = 0; i < list.count; ++i) {
+    if (!test(*tensor_at(net, list, i))) return false;
   }
   return true;
+}
+
+template <typename Test>
+bool ocl_call::all_activations(Test&& test) const {
+  return all(layer.inputs, test) && all(layer.outputs, test);
 }
 
 bool ocl_call::fits() const {
@@ -40,16 +43,17 @@ bool ocl_call::has_depth() const {
   return !all_activations([](const kelp_tensor& t) { return t.dims.d == 1; });
 }
 
-bool ocl_call::has_kernel_types(bool takes_indexes) const {
+bool ocl_call::has_kernel_types(bool takes_indexes, bool keeps_constants) const {
   const kelp_tensor* out = tensor_at(net, layer.outputs, 0);
-  return all_activations([&](const kelp_tensor& t) {
+  const auto suits = [&](const kelp_tensor& t) {
     if (t.dtype != kelp_f16 && element_bytes(t.dtype) != element_bytes(kelp_f32)) return false;
     // Images tell halves from floats by themselves.
     const ocl_memory* memory = memory_of(t);
     const bool alike = !out || (out->dtype == kelp_f16) == (t.dtype == kelp_f16);
     return alike || !memory || memory->is_image() ||
            (takes_indexes && !(is_float(t) && is_float(*out)));
-  });
+  };
+  return all_activations(suits) && (!keeps_constants || all(layer.consts, suits));
 }
 
 ocl_pitch memory_pitch(const kelp_tensor& tensor) {

@@ -79,8 +79,8 @@ class ocl_call {
   // Whether all tensors fit into their memory: the caller may have enlarged the inputs.
   bool fits() const;
   // Whether kernels can read and write all tensors. They are made for one type of elements,
-  // but for indexes.
-  bool has_kernel_types(bool takes_indexes) const;
+  // but for indexes. Constants that weren't converted have to fit, too.
+  bool has_kernel_types(bool takes_indexes, bool keeps_constants) const;
   bool has_depth() const;
 
   kelp_net* const net;
@@ -88,6 +88,8 @@ class ocl_call {
   const kelp_ref layer_ref;
 
  private:
+  template <typename Test>
+  bool all(const kelp_ref_list& list, Test&& test) const;
   // Of the layer's inputs and outputs.
   template <typename Test>
   bool all_activations(Test&& test) const;
@@ -209,8 +211,10 @@ uint32_t prepare_operator(kelp_net* net, kelp_ref op, kelp_ref layer) {
   ocl_call call(net, layer);
   constexpr bool takes_all_types = requires { typename Op::takes_all_types; };
   constexpr bool takes_indexes = requires { typename Op::takes_indexes; };
+  constexpr bool keeps_constants = requires { typename Op::keeps_constants; };
   constexpr bool takes_depth = !requires { typename Op::takes_no_depth; };
-  if (!call.fits() || (!takes_all_types && !call.has_kernel_types(takes_indexes)) ||
+  if (!call.fits() ||
+      (!takes_all_types && !call.has_kernel_types(takes_indexes, keeps_constants)) ||
       (!takes_depth && call.has_depth())) {
     return kelp_bad_argument;
   }

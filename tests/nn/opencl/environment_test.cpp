@@ -179,28 +179,49 @@ TEST_P(OclNetwork, ReportsTheDriversFailures) {
 
 // Kernels would read beyond them.
 TEST_P(OclNetwork, RefusesConstantsThatEndTooSoon) {
-  const auto scales = [](uint32_t dtype, int32_t channels) {
-    const Floats factors(5, 2);
+  constexpr kelp_dims dims = {1, 5, 4, 6, 1};
+  const Floats values(120, 1);
+  const auto scale = [](layer_words words) { words.params<kelp_scale_params>().constants = 1; };
+  const auto scatter = [](layer_words words) {
+    words.params<kelp_scatter_elements_params>() = {
+        .axis = 3, .source = 0, .other_sources = {0, 1}};
+  };
+  const auto choose = [](layer_words words) {
+    words.params<kelp_where_params>() = {.sources = {0, 1, 0}};
+  };
+  const auto factors = net_builder::floats(values.data(), 5, {5, 1, 1, 1, 1}, kelp_bias),
+             operand = net_builder::floats(values.data(), 120, dims);
+  const struct {
+    uint32_t kind;
+    std::function<void(layer_words)> configure;
+    net_builder::constant constant;
+    uint32_t inputs;
+  } cases[] = {{kind_scale, scale, factors, 1},
+               {kind_scatter_elements, scatter, operand, 2},
+               {kind_where, choose, operand, 2}};
+  const auto run = [&](const auto& c, uint32_t dtype, int32_t channels = 0) {
     net_builder net(40, kelp_device_opencl);
-    net.output(net.add(kind_scale, {net.input({1, 5, 4, 6, 1})},
-                       [](layer_words words) { words.params<kelp_scale_params>().constants = 1; },
-                       {net_builder::floats(factors.data(), 5, {5, 1, 1, 1, 1}, kelp_bias)}));
+    std::vector<net_builder::tensor> inputs;
+    while (inputs.size() < c.inputs) inputs.push_back(net.input(dims));
+    net.output(net.add(c.kind, inputs, c.configure, {c.constant}));
     model built = net.build();
-    const kelp_net* graph = GraphOf(built);
-    const auto* layer = object_at<kelp_layer>(GraphOf(built), element(graph, graph->layers, 0));
-    tensor_at(GraphOf(built), layer->consts, 0)->dtype = dtype;
-    object_at<ocl_scale_record>(GraphOf(built), layer->op)->scale[1] = channels;
+    kelp_net* graph = GraphOf(built);
+    const auto* layer = object_at<kelp_layer>(graph, element(graph, graph->layers, 0));
+    tensor_at(graph, layer->consts, 0)->dtype = dtype;
+    if (channels) object_at<ocl_scale_record>(graph, layer->op)->scale[1] = channels;
     LoadedNet loaded(std::move(built));
     if (loaded.status()) return loaded.status();
-    const Floats input(120, 1);
     Floats output(120);
-    QelN_set_input_data(loaded.get(), 0, input.data());
+    for (uint32_t i = 0; i < c.inputs; ++i) QelN_set_input_data(loaded.get(), i, values.data());
     QelN_set_output_data(loaded.get(), 0, output.data());
     return QelN_forward(loaded.get(), nullptr);
   };
-  EXPECT_EQ(scales(kelp_f32, 0), kelp_ok) << "by channel";
-  EXPECT_EQ(scales(kelp_f32, 4), kelp_bad_argument);
-  EXPECT_EQ(scales(kelp_u8, 0), kelp_bad_argument);
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.kind);
+    EXPECT_EQ(run(c, kelp_f32), kelp_ok);
+    EXPECT_EQ(run(c, kelp_u8), kelp_bad_argument);
+  }
+  EXPECT_EQ(run(cases[0], kelp_f32, 4), kelp_bad_argument);
 }
 
 TEST_P(OclNetwork, RefusesPiecesBeyondTheInput) {
