@@ -817,6 +817,24 @@ TEST_P(OclLayers, PlacesOfHalvesAreIntegers) {
   EXPECT_EQ(result[1], 2);
 }
 
+// Images convert them; in buffers they would be written as floats, beyond the end.
+TEST_P(OclLayers, PlacesOfIntegersAreHalvesInImagesOnly) {
+  net_builder net(40, kelp_device_opencl);
+  const auto places = net.add(kind_argmax, {net.input({1, 3, 1, 2, 1}, kelp_i32)},
+                              With<kelp_argmax_params>([](auto& p) { p.axis = 1; }));
+  net.at(places).dtype = kelp_f16;
+  net.output(places);
+  LoadedNet loaded(net.build());
+  const Floats input = {1, 2, 3, 1, 2, 5};
+  Floats result(2);
+  QelN_set_input_type(loaded.get(), 0, kelp_f32);
+  QelN_set_input_data(loaded.get(), 0, input.data());
+  QelN_set_output_data(loaded.get(), 0, result.data());
+  const bool images = GetParam() == PosedGpu::kImages;
+  EXPECT_EQ(QelN_forward(loaded.get(), nullptr), images ? kelp_ok : kelp_bad_argument);
+  EXPECT_EQ(result, images ? Floats({1, 2}) : Floats(2));
+}
+
 // Forms of layers that shape inference accepts and no kernel serves: refused when the network
 // is built, loaded or run, and not computed as something else.
 TEST_P(OclLayers, RefuseWhatNoKernelServes) {
@@ -890,6 +908,8 @@ TEST_P(OclLayers, RefuseWhatNoKernelServes) {
       to_halves("top floats as halves", kind_topk, {odd}, 2, With<kelp_topk_params>([](auto& p) {
                   p = {2, 2};
                 })),
+      to_halves("spectrum of floats as halves", kind_fft, {{1, 1, 8, 8, 1}}, 1,
+                transform({3, 0}, 1)),
       SimpleCase("fewer updates than places", kind_scatter_elements,
                  {odd, {2, 5, 5, 7, 1}, {2, 5, 5, 1, 1}},
                  With<kelp_scatter_elements_params>([](auto& p) {

@@ -239,6 +239,8 @@ struct arg_extremum : ocl_simple_operator {
 
   uint32_t prepare(ocl_call& call) {
     const kelp_tensor &in = call.input(), &out = call.output();
+    const ocl_memory* memory = memory_of(out);  // images convert places
+    if (memory && !memory->is_image() && !are_places_for(out, in)) return kelp_bad_argument;
     ocl_arguments arguments(&kernel);
     shapes(arguments.tensor(in).tensor(out), in, out, is_float(out));
     if (call.params<kelp_argmax_params>().axis == channels) return arguments.cover(out.dims);

@@ -64,7 +64,7 @@ struct transform : ocl_transform_record {
     const bool along_rows = kernel == &rows;
     const int32_t length = along_rows ? picture.w : picture.h;
     const radix r(length);
-    if (r.base == 0) return kelp_bad_argument;
+    if (r.base == 0 || !are_alike(from, to)) return kelp_bad_argument;
     const kelp_dims &a = from.dims, &b = to.dims;
     const ocl_pitch source = memory_pitch(from), target = memory_pitch(to);
     const int32_t items = length / r.base;
