@@ -1,6 +1,7 @@
 #include "image/convert.h"
 
 #include <algorithm>
+#include <array>
 
 #include "support/test_plane.h"
 

@@ -343,7 +343,7 @@ static_assert(offsetof(kelp_transpose_params, sizes) == kelp_param_word(16));
 
 struct kelp_reshape_params {
   int32_t target[4] = {1, 1, 1, 1};  // N, C, H, W. 0: the input's, -1: what is left
-  int32_t layout = 0;                // 4: elements are counted with channels fastest
+  int32_t layout = 0;                // kelp_interleaved: elements count with channels fastest
   int32_t target_d = 1;              // or the axis that is added or removed
 };
 static_assert(offsetof(kelp_reshape_params, target_d) == kelp_param_word(13));

@@ -95,9 +95,8 @@ net_builder::constant Vector(const Floats& values) {
 
 net_builder::constant Weights(const kelp_dims& dims) {
   const Floats values = Noise(dims, 0, 7);
-  constexpr uint32_t of_volumes = 20;
   return net_builder::floats(values.data(), values.size(), dims,
-                             dims.d > 1 ? of_volumes : kelp_weights);
+                             dims.d > 1 ? kelp_weights5 : kelp_weights);
 }
 
 // Kinds that only some devices have, and operators that larger layers get.

@@ -244,7 +244,7 @@ TEST_P(VulkanKinds, ConvertPictures) {
       net_builder net(40, device);
       const auto x = net.input({1, c.channels, kHeight, kWidth, 1}, kelp_u8, c.layout);
       const auto y = net.add(c.kind, {x}, [&](layer_words words) {
-        if (c.kind == 69) words.params<kelp_crop_params>() = c.crop;
+        if (c.kind == kind_crop) words.params<kelp_crop_params>() = c.crop;
       });
       net.at(y).layout = c.outLayout;
       net.output(y, kelp_u8, c.outLayout);

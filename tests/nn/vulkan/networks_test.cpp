@@ -134,7 +134,7 @@ TEST_F(VulkanNetworks, ComputeLayersAtEverySize) {
   } cases[] = {{kind_pooling, pool(false, 0)},  // becomes as large as the input
                {kind_pooling, pool(true, 1)},
                {kind_pooling, pool(false, 0, 2)},
-               {33, nearest},
+               {kind_resize_nearest, nearest},
                {kind_convolution, convolve(3), {5, 5, 3, 3, 1}},
                {kind_convolution, convolve(2), {5, 5, 2, 2, 1}},  // at first without pads
                {kind_convolution, convolve(3, 5), {5, 1, 3, 3, 1}},
