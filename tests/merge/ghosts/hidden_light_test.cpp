@@ -157,6 +157,21 @@ TEST(FillHiddenLights, LeavesAWallInTheSunAsItIs) {
   EXPECT_TRUE(SameImages(before, low));
 }
 
+// Somebody in the sun who comes into the low exposure doesn't make a window beside him look hidden.
+TEST(FillHiddenLights, LeavesLightsThatNobodyHidesAsTheyAre) {
+  constexpr Rect kGlass = {20, 20, 120, 280}, kWalker = {200, 50, 320, 300};
+  TestImage ref(400, 300, QVL_PAF_NV12), low(400, 300, QVL_PAF_NV12),
+      before(400, 300, QVL_PAF_NV12);
+  ref.Fill([=](int plane, int x, int y) { return plane ? 128 : Inside(kGlass, x, y) ? 255 : 60; });
+  for (TestImage* image : {&low, &before}) {
+    image->Fill([=](int plane, int x, int y) {
+      return plane ? 128 : Inside(kGlass, x, y) ? 140 + y / 8 : Inside(kWalker, x, y) ? 250 : 32;
+    });
+  }
+  ASSERT_EQ(FillHiddenLights(ref.get(), low.get()), QHDR_OK);
+  EXPECT_TRUE(SameImages(before, low));
+}
+
 // Each of two low exposures hides another part of a chequered window.
 TEST(FillHiddenLightsOfTwo, BringsBackTheTextureThatTheOtherFrameShows) {
   constexpr Rect kOther = {160, 60, 176, 150};
