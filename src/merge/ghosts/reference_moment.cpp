@@ -46,10 +46,23 @@ int CompareColours(const Bgr& ref, const Bgr& low, const Exposure<Sample>& expos
          kExtraBits<Sample>;
 }
 
+// Weighs how far blocks show another colour, which tells of somebody who is as bright as the wall
+// behind. Exposures agree less on colours than on luma, least of all where some components of the
+// reference clip. Every other block will do: weights are about to grow.
+template <typename Sample>
+void WeighColours(const BlockRow<Sample>& ref, const BlockRow<Sample>& low,
+                  const Exposure<Sample>& exposure, int count, uint8_t* weights) {
+  for (int x = 0; x < count; x += 2) {
+    const Bgr own = ref.Colour(x);
+    const auto [least, most] = std::minmax({own.b, own.g, own.r});
+    const bool clipsInPart = least < kClips<Sample> && most >= kClips<Sample>;
+    const int difference = CompareColours(own, low.Colour(x), exposure) / (clipsInPart ? 3 : 2);
+    weights[x] = static_cast<uint8_t>(std::max<int>(weights[x], DifferenceWeight(difference)));
+  }
+}
+
 // Weighs how far the low exposure shows something else than the reference. Blocks of 2 x 2
 // pixels are compared by their sums, which halves the noise; the weights are half as large.
-// Somebody may be as bright as the wall behind: then colours tell. Exposures agree less on these,
-// least of all where some components of the reference clip.
 template <typename Sample>
 int WeighMotion(const Image& ref, const Image& low, const Exposure<Sample>& exposure,
                 Image* weights) {
@@ -60,20 +73,19 @@ int WeighMotion(const Image& ref, const Image& low, const Exposure<Sample>& expo
     Sample* lower = upper + width;
     ExposeLuma(Row<Sample>(ref, 0, 2 * y), exposure, width, upper);
     ExposeLuma(Row<Sample>(ref, 0, 2 * y + 1), exposure, width, lower);
-    const BlockRow<Sample> refRow(ref, y), lowRow(low, y);
+    const Sample* lowUpper = Row<Sample>(low, 0, 2 * y);
+    const Sample* lowLower = Row<Sample>(low, 0, 2 * y + 1);
     uint8_t* weight = Row<uint8_t>(*weights, 0, y);
     const int columns = weights->width;  // a copy, which no byte written can change
     for (int x = 0; x < columns; ++x) {
       const int i = 2 * x;
       const int exposed = upper[i] + upper[i + 1] + lower[i] + lower[i + 1];
-      const int shown =
-          lowRow.upper[i] + lowRow.upper[i + 1] + lowRow.lower[i] + lowRow.lower[i + 1];
-      const int luma = std::abs(exposed - shown) >> (kExtraBits<Sample> + 2);
-      const Bgr own = refRow.Colour(x);
-      const auto [least, most] = std::minmax({own.b, own.g, own.r});
-      const bool clipsInPart = least < kClips<Sample> && most >= kClips<Sample>;
-      const int colour = CompareColours(own, lowRow.Colour(x), exposure) / (clipsInPart ? 3 : 2);
-      weight[x] = static_cast<uint8_t>(DifferenceWeight(std::max(luma, colour)));
+      const int shown = lowUpper[i] + lowUpper[i + 1] + lowLower[i] + lowLower[i + 1];
+      const int difference = std::abs(exposed - shown) >> (kExtraBits<Sample> + 2);
+      weight[x] = static_cast<uint8_t>(DifferenceWeight(difference));
+    }
+    if (y % 2 == 0) {
+      WeighColours<Sample>({ref, y}, {low, y}, exposure, columns, weight);
     }
   };
   ForRowBands(weights->height, RowsPerBand(width), [&](int top, int bottom, int worker) {
