@@ -11,6 +11,9 @@ using Rect = __tag_rect;
 
 inline int Width(const Rect& rect) { return rect.right - rect.left; }
 inline int Height(const Rect& rect) { return rect.bottom - rect.top; }
+inline bool Holds(const Rect& rect, int64_t x, int64_t y) {
+  return x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom;
+}
 inline bool IsEmpty(const Rect& rect) { return rect.left >= rect.right || rect.top >= rect.bottom; }
 
 // Whether the rectangle lies in the image; it may be empty.

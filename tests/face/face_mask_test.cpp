@@ -241,10 +241,7 @@ TEST(GetDealImg, CoversTheFaceAndItsSurroundings) {
         0);
     EXPECT_EQ(handed, c.handed);
     TestPlane<uint8_t> expected(mask->width, mask->height);
-    expected.Fill([&](int x, int y) {
-      const Rect& rect = c.expected;
-      return x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom ? 255 : 5;
-    });
+    expected.Fill([&](int x, int y) { return Holds(c.expected, x, y) ? 255 : 5; });
     EXPECT_TRUE(SamePixels(expected, mask.bytes(0)));
   }
 }

@@ -45,10 +45,7 @@ TEST(ScaleCopyPlane, FollowsTheRuleInsideTheRectangleOnly) {
                           {width - 1, 0, width, 2}};
     for (const Rect& rect : rects) {
       TestPlane<uint8_t> dst(width, height), expected(width, height);
-      expected.Fill([&](int x, int y) {
-        const bool inside = x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom;
-        return inside ? Enlarged(src, x, y, s) : 0;
-      });
+      expected.Fill([&](int x, int y) { return Holds(rect, x, y) ? Enlarged(src, x, y, s) : 0; });
       ScaleCopyPlane(dst.data(), width, height, dst.pitch(), src.data(), 41, 7, src.pitch(), &rect,
                      s);
       EXPECT_TRUE(SamePixels(expected, dst));

@@ -75,10 +75,8 @@ TEST_P(WarpByMotionFieldTest, BlendsBetweenCentres) {
   for (int plane = 0; plane < 2; ++plane) {
     for (int y = 0; y < (plane ? kHeight / 2 : kHeight); ++y) {
       for (int x = 0; x < kWidth; ++x) {
-        const int lumaY = plane ? 2 * y : y;
-        const bool inside =
-            x >= rect.left && x < rect.right && lumaY >= rect.top && lumaY < rect.bottom;
-        ASSERT_EQ(SampleAt(dst, plane, x, y), inside ? expected(plane, x, y) : 0)
+        ASSERT_EQ(SampleAt(dst, plane, x, y),
+                  Holds(rect, x, y << plane) ? expected(plane, x, y) : 0)
             << plane << ": " << x << " " << y;
       }
     }

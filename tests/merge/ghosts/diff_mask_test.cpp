@@ -166,13 +166,10 @@ TEST_F(ConstructDiffMask, ExpectsNoExactColoursOfTheDark) {
 TEST(AddOverGhost, AddsWhatTouchesAKnownGhost) {
   TestImage ref(400, 320, QVL_PAF_YUV444P), over(400, 320, QVL_PAF_YUV444P),
       ghosts(400, 320, QVL_PAF_GRAY), out(400, 320, QVL_PAF_GRAY);
-  const auto within = [](int x, int y, const Rect& rect) {
-    return x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom;
-  };
   const Rect known = {60, 60, 140, 140}, unknown = {260, 160, 340, 240};
   ref.Fill([](int, int x, int y) { return 60 + (x / 8 * 5 + y / 8 * 3) % 60; });
   over.Fill([&](int, int x, int y) {
-    return within(x, y, known) || within(x, y, unknown) ? 10 : 60 + (x / 8 * 5 + y / 8 * 3) % 60;
+    return Holds(known, x, y) || Holds(unknown, x, y) ? 10 : 60 + (x / 8 * 5 + y / 8 * 3) % 60;
   });
   ghosts.Fill([](int, int x, int y) { return x < 80 && x >= 40 && y < 100 && y >= 60 ? 255 : 0; });
   const FlatHist hist;

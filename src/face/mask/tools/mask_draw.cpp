@@ -15,10 +15,6 @@ uint8_t Painted(MaskColour paint, uint8_t pixel, uint64_t colour) {
   return static_cast<uint8_t>(paint ? paint(pixel, colour) : colour);
 }
 
-bool Holds(const Rect& rect, int64_t x, int64_t y) {
-  return x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom;
-}
-
 void Include(Rect* rect, int64_t left, int64_t right, int64_t y) {
   const Rect added = {static_cast<int32_t>(left), static_cast<int32_t>(y),
                       static_cast<int32_t>(right + 1), static_cast<int32_t>(y + 1)};
