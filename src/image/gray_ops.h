@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstring>
 
+#include "image/extremum_filter.h"
 #include "image/for_pixels.h"
 #include "image/image.h"
 #include "image/label.h"
@@ -81,6 +82,15 @@ inline void Intersect(Image* mask, const Image* other) {
 }
 [[nodiscard]] inline int MinFilter(Image* image) {
   return MinFilter3x3InPlace(image->plane[0], image->width, image->height, image->pitch[0]);
+}
+// The same over 2r + 1 pixels a side. Images smaller than that stay as they are.
+[[nodiscard]] inline int MaxFilter(Image* image, int r) {
+  return maxfilter_radius(image->plane[0], image->plane[0], image->width, image->height,
+                          image->pitch[0], r);
+}
+[[nodiscard]] inline int MinFilter(Image* image, int r) {
+  return minfilter_radius(image->plane[0], image->plane[0], image->width, image->height,
+                          image->pitch[0], r);
 }
 
 // Enlarges src by 1 << shift into all of dst.

@@ -4,7 +4,6 @@
 #include <cstdlib>
 
 #include "image/box_filter.h"
-#include "image/extremum_filter.h"
 #include "image/gray_ops.h"
 #include "image/mask_regions.h"
 
@@ -156,8 +155,7 @@ int ExcludeDarkPixels(const Image* ghosts, const Image* low, Image* lowWeight) {
   MapPixels(
       lowWeight, [](int weight, int ghost, int y) { return ghost && y <= 63 ? 0 : weight; },
       lowWeight, ghosts, low);
-  QHDR_TRY(maxfilter_radius(lowWeight->plane[0], lowWeight->plane[0], lowWeight->width,
-                            lowWeight->height, lowWeight->pitch[0], 12));
+  QHDR_TRY(MaxFilter(lowWeight, 12));
   return BoxFilter(lowWeight, nullptr, 12, nullptr);
 }
 

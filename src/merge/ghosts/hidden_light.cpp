@@ -4,7 +4,6 @@
 #include <span>
 
 #include "image/box_filter.h"
-#include "image/extremum_filter.h"
 #include "image/format.h"
 #include "image/gray_ops.h"
 #include "image/histogram.h"

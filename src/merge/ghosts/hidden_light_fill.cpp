@@ -14,7 +14,6 @@
 
 namespace {
 
-constexpr int kFull = 256;
 constexpr int kCellRows = 32;  // a thread's share
 
 // Luma, U, V and 1, all times how far they are known, 0 to kFull.

@@ -7,6 +7,7 @@
 // Lights are looked for and completed on copies a quarter as large a side.
 inline constexpr int kLightScaleShift = 2;
 inline constexpr int kLightScale = 1 << kLightScaleShift;
+inline constexpr int kFull = 256;  // what gains and weights of lights are shares of
 
 struct ReferenceFrame {
   explicit ReferenceFrame(const Image* frame) : frame(frame) {}
@@ -29,7 +30,7 @@ struct LowExposure {
                      DownscaledSize(frame->height, kLightScale), format);
 }
 
-// How much brighter the low exposure is than the reference where that one doesn't clip, in 1/256;
+// How much brighter the low exposure is than the reference where that one doesn't clip, in 1/kFull;
 // 0 if nothing tells. Both are small copies, of which plane 0 counts.
 int FindGain(const Image& ref, const Image& low);
 

@@ -84,9 +84,7 @@ int WeighMotion(const Image& ref, const Image& low, const Exposure<Sample>& expo
       const int difference = std::abs(exposed - shown) >> (kExtraBits<Sample> + 2);
       weight[x] = static_cast<uint8_t>(DifferenceWeight(difference));
     }
-    if (y % 2 == 0) {
-      WeighColours<Sample>({ref, y}, {low, y}, exposure, columns, weight);
-    }
+    if (y % 2 == 0) WeighColours<Sample>({ref, y}, {low, y}, exposure, columns, weight);
   };
   ForRowBands(weights->height, RowsPerBand(width), [&](int top, int bottom, int worker) {
     for (int y = top; y < bottom; ++y) weighRow(y, &exposedRows[size_t{2} * width * worker]);

@@ -5,7 +5,6 @@
 
 #include "image/box_filter.h"
 #include "image/downscale.h"
-#include "image/extremum_filter.h"
 #include "image/gray_ops.h"
 #include "merge/ghosts/diff_map.h"
 #include "merge/ghosts/weighted_blend.h"
@@ -267,8 +266,7 @@ int BlendNL_L(Image* normal, const Image* low, const Image* adjusted, const Imag
 
   // Ghosts too small to be sure of vanish in the maximum.
   CopyGray(difference.get(), weights.get());
-  QHDR_TRY(maxfilter_radius(weights->plane[0], weights->plane[0], weights->width, weights->height,
-                            weights->pitch[0], 24));
+  QHDR_TRY(MaxFilter(weights.get(), 24));
   QHDR_TRY(BoxFilter(weights.get(), nullptr, 32, nullptr));
   RampBorderBand(weights.get(), *difference);
   BlendNLApply<Sample>(normal, adjusted, weights.get());
@@ -304,8 +302,7 @@ int BlendNL_N(Image* low, const Image* normal, const Image* brightLow, const Ima
       smooth.get(), ghostMask);
 
   CopyGray(smooth.get(), sharp.get());
-  QHDR_TRY(minfilter_radius(smooth->plane[0], smooth->plane[0], smooth->width, smooth->height,
-                            smooth->pitch[0], kRadius));
+  QHDR_TRY(MinFilter(smooth.get(), kRadius));
   QHDR_TRY(BoxFilter(smooth.get(), nullptr, kRadius, nullptr));
   FeatherMaskAtRectEdges(sharp.get(), border);
   FeatherMaskAtRectEdges(smooth.get(), border);
