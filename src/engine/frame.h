@@ -21,7 +21,7 @@ struct Frame : FrameBuffer {
   int32_t meanLuma;
 
   // Motion against the anchor, which keeps the identity and zeros: of the small copy as a
-  // whole, and of the frame's blocks by the last alignment.
+  // whole, and of the frame's blocks, until these are found anew against the reference.
   GlobalAlignment whole;
   SvmImageGuard aligned;  // the small copy as the anchor sees it; often its luma only
   OffsetMap blocks;
