@@ -30,8 +30,8 @@ struct LowExposure {
                      DownscaledSize(frame->height, kLightScale), format);
 }
 
-// How much brighter the low exposure is than the reference where that one doesn't clip, in 1/kFull;
-// 0 if nothing tells. Both are small copies, of which plane 0 counts.
+// How bright the low exposure is where the reference doesn't clip, as a share of that one's levels,
+// 0 to kFull; 0 if nothing tells. Both are small copies, of which plane 0 counts.
 int FindGain(const Image& ref, const Image& low);
 
 // Creates low->hidden: what hides a light, with some margin. Its rims may be as bright as the
