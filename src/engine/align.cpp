@@ -1,4 +1,4 @@
-// Brings the frames onto the anchor: first as a whole, then block by block.
+// Brings the frames onto the anchor as a whole, then block by block onto the reference.
 #include <algorithm>
 #include <utility>
 

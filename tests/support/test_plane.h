@@ -99,6 +99,9 @@ testing::AssertionResult SamePixels(const TestPlane<T>& expected, const TestPlan
   return testing::AssertionSuccess();
 }
 
+// A sample of an NV12 image that has one colour: Y, U and V.
+inline int SampleOf(const int* colour, int plane, int x) { return colour[plane + plane * (x % 2)]; }
+
 // An image in memory of its own, with padded pitches and guard bytes around each
 // plane. It wraps its memory: never hand it to ReleaseImage.
 class TestImage {

@@ -39,7 +39,7 @@ TEST(MatchFrameColors, KeepsRareColours) {
   const auto fill = [&](TestImage& frame, int gain, int guest) {
     frame.Fill([&](int plane, int x, int) {
       const int* colour = x < 400 + guest ? kBlue : x < 784 ? kGray : kRed;
-      const int level = colour[plane + plane * (x % 2)];
+      const int level = SampleOf(colour, plane, x);
       return plane ? 128 + (level - 128) * gain : level * gain;
     });
   };
