@@ -79,7 +79,7 @@ void Upscale2xBand(const Image& src, const Image& dst, int top, int bottom, Samp
 template <typename Sample>
 int ResizePlane(const Image& src, const Rect& rect, bool whole, const Image& dst, TaskPool* pool,
                 int bands) {
-  if (Width(rect) == dst.width && Height(rect) == dst.height) {
+  if (HasSize(rect, dst)) {
     CopyPlane(dst.plane[0], dst.pitch[0],
               reinterpret_cast<uint8_t*>(Row<Sample>(src, 0, rect.top) + rect.left), src.pitch[0],
               dst.width * static_cast<int>(sizeof(Sample)), dst.height);

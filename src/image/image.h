@@ -11,6 +11,9 @@ using Rect = __tag_rect;
 
 inline int Width(const Rect& rect) { return rect.right - rect.left; }
 inline int Height(const Rect& rect) { return rect.bottom - rect.top; }
+inline bool HasSize(const Rect& rect, const Image& image) {
+  return Width(rect) == image.width && Height(rect) == image.height;
+}
 inline bool Holds(const Rect& rect, int64_t x, int64_t y) {
   return x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom;
 }

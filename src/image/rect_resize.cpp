@@ -80,9 +80,7 @@ int ImageResizeBasedRect(const Image* src, Image* dst, Rect* rect) {
   const bool tenBit = IsTenBitFrame(src->format);
   if (!tenBit && !IsByteFrame(src->format)) return QHDR_ERR_UNSUPPORTED;
   FitCropRect(*src, *dst, rect);
-  if (Width(*rect) == dst->width && Height(*rect) == dst->height) {
-    return CopyImageRect(dst, nullptr, src, rect);
-  }
+  if (HasSize(*rect, *dst)) return CopyImageRect(dst, nullptr, src, rect);
   if (LowBitFormat(src->format) != src->format) return ResizeHighBits(*src, *dst, *rect);
   const auto resizeFrame = tenBit ? ResizeFrame<uint16_t> : ResizeFrame<uint8_t>;
   return resizeFrame(*src, dst, *rect);
