@@ -28,7 +28,7 @@ int AlignSmallCopies(Run& run) {
 void MeasureCovered(Run& run) {
   // Nobody sees a line or two of that; enlarging the picture for them would soften it.
   constexpr int kUnseen = 2;
-  const auto lost = [](int offset) { return offset > kUnseen ? offset : 0; };
+  const auto lost = [](int offset) { return offset > kUnseen ? (offset + 1) & ~1 : 0; };
   const int width = run.output.image->width, height = run.output.image->height;
   Rect& area = run.covered;
   area = {0, 0, width, height};

@@ -5,6 +5,7 @@
 #include "engine/steps.h"
 #include "gpu/construct.h"
 #include "image/convert.h"
+#include "image/crop.h"
 #include "image/downscale.h"
 #include "image/histogram.h"
 #include "merge/ghosts/diff_mask.h"
@@ -94,9 +95,16 @@ int ReplaceDifferences10Bit(Run& run) {
 
 int ShowReferenceMoment(Run& run) {
   const Image* reference = run.reference.image;
-  // Lights first: afterwards less tells who hides them.
-  QHDR_TRY(run.middle ? FillHiddenLightsOfTwo(reference, run.middle.image, run.low.image)
-                      : FillHiddenLights(reference, run.low.image));
+  // Lights first: afterwards less tells who hides them. What a warp left empty would pass for
+  // somebody before a light.
+  const Image shared = FrameView(*reference, run.covered);
+  Image low = FrameView(*run.low.image, run.covered);
+  if (run.middle) {
+    Image middle = FrameView(*run.middle.image, run.covered);
+    QHDR_TRY(FillHiddenLightsOfTwo(&shared, &middle, &low));
+  } else {
+    QHDR_TRY(FillHiddenLights(&shared, &low));
+  }
   for (Frame* frame : {&run.middle, &run.low}) {
     if (!*frame) continue;
     uint8_t darken[256];

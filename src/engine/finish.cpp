@@ -23,12 +23,6 @@ bool IsUsable(Rect area, const Image& out) {
   return largeEnough();
 }
 
-// What all frames show, on even pixels.
-Rect CommonArea(const Run& run) {
-  const Rect& covered = run.covered;
-  return {(covered.left + 1) & ~1, (covered.top + 1) & ~1, covered.right & ~1, covered.bottom & ~1};
-}
-
 // Makes room for the cropped picture. The fused one takes the place of the low exposure,
 // with which the colour correction then compares the output.
 int KeepUncropped(Run& run) {
@@ -42,7 +36,7 @@ int KeepUncropped(Run& run) {
 
 // Scale the common area up to the whole output.
 int Crop8Bit(Run& run) {
-  Rect area = CommonArea(run);
+  Rect area = run.covered;
   Image& out = *run.output.image;
   if (!IsUsable(area, out)) return QHDR_OK;
   if (HasSize(area, out)) {
@@ -54,7 +48,7 @@ int Crop8Bit(Run& run) {
 }
 
 int Crop10Bit(Run& run) {
-  Rect area = CommonArea(run);
+  Rect area = run.covered;
   const Image& out = *run.output.image;
   if (!IsUsable(area, out) || HasSize(area, out)) return QHDR_OK;
   QHDR_TRY(KeepUncropped(run));

@@ -2,23 +2,8 @@
 #include "engine/frame_copy.h"
 #include "engine/run.h"
 #include "image/convert.h"
-#include "image/format.h"
+#include "image/crop.h"
 #include "image/rect_resize.h"
-
-namespace {
-
-// A rectangle of a frame as an image of its own, in the frame's memory.
-Image Part(const Image& frame, const Rect& rect) {
-  Image part = frame;
-  part.width = Width(rect);
-  part.height = Height(rect);
-  const int left = rect.left * FindFormat(frame.format)->sampleBytes;
-  part.plane[0] = Row<uint8_t>(frame, 0, rect.top) + left;
-  part.plane[1] = Row<uint8_t>(frame, 1, rect.top / 2) + left;
-  return part;
-}
-
-}  // namespace
 
 int OutputReferenceOnFailure(const Run& run, int code) {
   Image reference = *run.callerReference;
@@ -37,7 +22,8 @@ int OutputReferenceOnFailure(const Run& run, int code) {
     } else {
       window.right = static_cast<int>(int64_t{out.width} * reference.height / out.height);
     }
-    Image part = Part(reference, CentreWindow(reference, Width(window) & ~1, Height(window) & ~1));
+    Image part =
+        FrameView(reference, CentreWindow(reference, Width(window) & ~1, Height(window) & ~1));
     window = {0, 0, part.width, part.height};
     QHDR_TRY(ImageResizeBasedRect(&part, &out, &window));
   }

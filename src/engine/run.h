@@ -72,7 +72,7 @@ struct Run {
   FrameBuffer output;
   SvmImageGuard outputCopy;
 
-  Rect covered = {};  // the part of the picture that no warp left empty
+  Rect covered = {};  // the part of the picture that no warp left empty, on even pixels
   Ghosts ghosts;
   People people;
 

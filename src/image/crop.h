@@ -1,6 +1,7 @@
 // Parts of images.
 #pragma once
 
+#include "image/format.h"
 #include "image/image.h"
 
 // The image's plane 0 as a gray image on the same memory. 8-bit formats only.
@@ -11,6 +12,17 @@ inline Image GrayView(const Image& image) {
   view.height = image.height;
   view.plane[0] = image.plane[0];
   view.pitch[0] = image.pitch[0];
+  return view;
+}
+
+// A rectangle of an NV12, NV21 or P010 frame as an image on the same memory. Its edges lie on even
+// pixels.
+inline Image FrameView(const Image& frame, const Rect& rect) {
+  Image view = frame;
+  view.width = Width(rect);
+  view.height = Height(rect);
+  const int left = rect.left * FindFormat(frame.format)->sampleBytes;
+  for (int k = 0; k < 2; ++k) view.plane[k] = Row<uint8_t>(frame, k, rect.top >> k) + left;
   return view;
 }
 
