@@ -156,6 +156,28 @@ TEST_P(NormLowOver, DoublesLevelsAsTheHostDoes) {
   EXPECT_TRUE(matches(collapsed));
 }
 
+// The tone curve is made of all pixels; what lies outside its levels counts as the nearest.
+TEST_P(NormLowOver, CountsEveryPixel) {
+  constexpr int kColumns = 38, kRows = 130;  // two strips and a rest
+  SvmImageGuard planes;                      // the luma, and zeros for its counts
+  ASSERT_EQ(0, CreateSvmImage(kColumns, kRows, QVL_PAF_YUV444P16, planes.out()));
+  auto* const counts = reinterpret_cast<int32_t*>(planes->plane[1]);
+  std::vector<int32_t> expected(kCurveEntries);
+  Noise noise(1);
+  for (int y = 0; y < kRows; ++y) {
+    for (int x = 0; x < kColumns; ++x) {
+      const int value = noise.Below(4296) - 100;
+      Row<int16_t>(*planes, 0, y)[x] = static_cast<int16_t>(value);
+      ++expected[std::clamp(value >> 2, 0, kCurveEntries - 1)];
+    }
+  }
+  SvmHandOver shared(handle, {planes.get()});
+  ASSERT_EQ(0, LaunchKernel(handle, kCountLuma, StripGrid(kColumns, kRows), kWait, planes->plane[0],
+                            counts, kColumns, kRows, planes->pitch[0] / 2, 12, 10, kCurveEntries));
+  ASSERT_EQ(0, shared.Return());
+  EXPECT_EQ(expected, std::vector(counts, counts + kCurveEntries));
+}
+
 // A matched table ends at the source's brightest level; what follows is as dark as there.
 TEST_P(NormLowOver, KeepsTheBrightestTonesOfARepairedGhost) {
   SvmImageGuard planes;  // one sample of each kind
