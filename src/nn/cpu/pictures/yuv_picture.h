@@ -7,7 +7,7 @@ enum class yuv_form {
   y_uv,   // chroma in pairs, one for 2 x 2 pixels; the layout tells the order
   y_u_v,  // planes, a chroma sample for 2 x 2 pixels
   y_v_u,
-  y_u_v_422,  // planes, a chroma sample for 2 x 1 pixels; two such rows fill a luma row
+  y_u_v_422,  // planes, a chroma sample for 2 x 1 pixels; packed, two such rows fill a luma row
   yuyv,       // all in one row, a chroma pair for two pixels
   uyvy,
 };
