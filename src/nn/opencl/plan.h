@@ -52,6 +52,7 @@ class ocl_plan {
     return layer_params<Params>(net_, ref_);
   }
   uint32_t input_count() const { return layer_->inputs.count; }
+  uint32_t output_count() const { return layer_->outputs.count; }
   uint32_t constant_count() const { return layer_->consts.count; }
   const kelp_tensor& input(uint32_t i = 0) const { return find(layer_->inputs, i); }
   const kelp_tensor& output(uint32_t i = 0) const { return find(layer_->outputs, i); }
