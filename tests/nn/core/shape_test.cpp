@@ -95,7 +95,7 @@ const ShapeCase cases[] = {
      {{1, 1, 1, 10, 1}},
      {{8, {3}}, {16, {-3}}, {21, {100}}, {26, {2}}},
      {{1, 1, 1, 2, 1}},
-     {{16, {7}}}},
+     {{31, {7}}}},
     {"depth to space", kind_depth_to_space, {{1, 12, 3, 3, 1}}, {{9, {2}}}, {{1, 3, 6, 6, 1}}},
     {"depth to space, 10 channels", kind_depth_to_space, {{1, 10, 3, 3, 1}}, {{9, {2}}}, {}},
     {"packed two-plane picture",
